@@ -2,6 +2,7 @@
 #include "Notes.h"
 #include "PlugInCatalogue.h"
 #include "ProgramHost.h"
+#include "framework/DSPLibLoader.h"
 #include "platform/MidiEvent.h"
 #include <cmath>
 #include <functional>
@@ -10,7 +11,6 @@
 #include <set>
 #include <vector>
 
-class CPlugInShell;
 class CSoundReader;
 
 // A plug-in that is set up and driven as a host does it: layout, set-up, transport, blocks, latency. Measures the time

@@ -1,8 +1,7 @@
 #pragma once
+#include "framework/DSPLibLoader.h"
 #include <string>
 #include <vector>
-
-class CPlugInShell;
 
 // "stereo, side chain stereo → stereo"
 std::string DescribeLayout(CPlugInShell& plugIn, long lLayout);

@@ -1,7 +1,7 @@
 #pragma once
+#include "framework/DSPLibLoader.h"
 #include <string>
 
-class CPlugInShell;
 struct TParameter;
 
 // Finds the fader position at which a parameter shows what a person types. It asks the plug-in in the way of editors,

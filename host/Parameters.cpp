@@ -79,7 +79,7 @@ static std::string Kind(C const* pCtrl, long lFlags)
     char* const p = abi::__cxa_demangle(typeid(*pCtrl).name(), nullptr, nullptr, &iStatus);
     const std::string s = p ? p : "";
     std::free(p);
-    return s;
+    return s.starts_with("vxdsp::") ? s.substr(7) : s;
 }
 
 static std::string ShownNow(CPlugInShell& plugIn, long l)

@@ -1,11 +1,11 @@
 #pragma once
+#include "framework/DSPLibLoader.h"
 #include "platform/PlugInTypes.h"
 #include <map>
 #include <string>
 #include <vector>
 
 class CHostedPlugIn;
-class CPlugInShell;
 
 // One parameter as a person reads it. Every text that it shows can also be used to set it.
 struct TParameter

@@ -1,9 +1,8 @@
 #pragma once
+#include "framework/DSPLibLoader.h"
 #include <memory>
 #include <string>
 #include <vector>
-
-class CPlugInShell;
 
 // One plug-in that the library can create, or will be able to create once it is built
 struct TPlugInEntry

@@ -1,8 +1,7 @@
 #pragma once
+#include "framework/DSPLibLoader.h"
 #include <set>
 #include <string>
-
-class CPlugInShell;
 
 // A plug-in's setting in a file: the bytes that it gives to a host, or, if there is a dictionary too, a property list
 // of both parts. These functions throw TFailure.

@@ -1,4 +1,5 @@
 #pragma once
+#include "framework/DSPLibLoader.h"
 #include <cxxabi.h>
 #include <dlfcn.h>
 #include <elf.h>
@@ -7,13 +8,14 @@
 #include <doctest/doctest.h>
 #include <fstream>
 #include <iterator>
+#include <regex>
 #include <set>
 #include <string>
 
-class CPlugInShell* NewInstanceCPedalBoardShell();
+CPlugInShell* NewInstanceCPedalBoardShell();
 
-// What the library exports, as it is written in C++
-inline std::set<std::string> ExportedNames()
+// What the library exports, as the compiler writes it
+inline std::set<std::string> CompiledNames()
 {
     Dl_info info;
     REQUIRE(dladdr(reinterpret_cast<void*>(&NewInstanceCPedalBoardShell), &info));
@@ -38,13 +40,23 @@ inline std::set<std::string> ExportedNames()
         for (size_t i = 0; i < section.sh_size; i += sizeof(Elf64_Sym)) {
             Elf64_Sym symbol;
             At(symbol, section.sh_offset + i);
-            int iStatus = 1;
-            char* const p =
-                symbol.st_shndx ? abi::__cxa_demangle(pTexts + symbol.st_name, nullptr, nullptr, &iStatus) : nullptr;
             if (symbol.st_shndx)
-                names.insert(p ? p : pTexts + symbol.st_name);
-            std::free(p);
+                names.insert(pTexts + symbol.st_name);
         }
+    }
+    return names;
+}
+
+// The same as it is written in C++, without the library's namespace
+inline std::set<std::string> ExportedNames()
+{
+    const std::regex space("vxdsp::");
+    std::set<std::string> names;
+    for (const std::string& s : CompiledNames()) {
+        int iStatus;
+        char* const p = abi::__cxa_demangle(s.c_str(), nullptr, nullptr, &iStatus);
+        names.insert(std::regex_replace(p ? p : s.c_str(), space, ""));
+        std::free(p);
     }
     return names;
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace datagen {
 void Transform(TSpectrum& s, bool bInverse)
 {
@@ -184,5 +186,6 @@ void Fade(TSignal& v, size_t uLast)
     uLast = std::min(uLast, v.size());
     for (size_t i = 0; i < uLast; ++i)
         v[v.size() - uLast + i] *= 0.5 + 0.5 * std::cos(M_PI * double(i + 1) / double(uLast));
+}
 }
 }

@@ -5,6 +5,8 @@
 #include <utility>
 #include <vector>
 
+inline namespace vxdsp {
+
 // What the recipes for responses, noises and curves are made of. Everything gives the same numbers on every machine.
 namespace datagen {
 using TSignal = std::vector<double>;
@@ -60,4 +62,5 @@ double Peak(const TSignal& v);
 double Energy(const TSignal& v);
 void Scale(TSignal& v, double f);
 void Fade(TSignal& v, size_t uLast); // a raised cosine over the last frames
+}
 }

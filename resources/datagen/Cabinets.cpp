@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace datagen {
 //    code    resonance low     middle   presence high     speakers
 const std::array<TCabinet, 31> kCabinets = { {
@@ -84,5 +86,6 @@ TSignal Cabinet(const TCabinet& c, int iMicrophone, int iStep, bool bFar)
             v[i] += 0.31622777 * v[i - uLater];
     }
     return v;
+}
 }
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace datagen {
 // A rigid head casts a shadow, and the outer ear puts notches where the height of the source wants them
 TSignal Ear(double dAzimuth, double dElevation, bool bRight)
@@ -41,5 +43,6 @@ TSignal Ear(double dAzimuth, double dElevation, bool bRight)
     s.re.resize(kFrames);
     Fade(s.re, 32);
     return s.re;
+}
 }
 }

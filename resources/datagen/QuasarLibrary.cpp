@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace datagen {
 static constexpr size_t kCycle = 2048;
 static constexpr double kNoiseRate = 44100.0;
@@ -313,5 +315,6 @@ std::vector<TQuasarTable> QuasarTables()
     AddFormants(v);
     AddPartials(v);
     return v;
+}
 }
 }

@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+inline namespace vxdsp {
+
 // The responses and sounds that the plug-ins come with, each as a function of its table
 namespace datagen {
 constexpr uint32_t Code(std::string_view s)
@@ -83,4 +85,5 @@ std::vector<TQuasarTable> QuasarTables(); // numbers to be written as text
 size_t NumQuasarNoises();
 std::string QuasarNoiseName(size_t uIndex);
 TSignal QuasarNoise(size_t uIndex); // left and right by turns, at 44100 Hz
+}
 }

@@ -3,6 +3,8 @@
 #include <bit>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace datagen {
 // Horn or Drum; microphones in front, or behind with (Middle, Rear) or without (Open) the cabinet's walls; dynamic ones
 // (S, R), condensers (P, U) or a middle and side pair (V)
@@ -136,5 +138,6 @@ TRotorSet Rotor(const TRotor& rotor)
     for (TSignal& v : set.m_aChannels)
         Scale(v, 0.2 / dLoudness);
     return set;
+}
 }
 }

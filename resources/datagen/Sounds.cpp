@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace datagen {
 static constexpr double kRate = 44100.0;
 
@@ -110,5 +112,6 @@ TSignal Clap()
     Fade(v, uFrames / 8);
     SetPeak(v, -3);
     return v;
+}
 }
 }

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <cstring>
 
+inline namespace vxdsp {
+
 namespace datagen {
 struct TSpring
 {
@@ -88,5 +90,6 @@ TSignal Spring(char const* pCode, double dRate, size_t uFrames)
     Fade(v, uFrames / 10);
     Scale(v, LoudnessGain(v));
     return v;
+}
 }
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace datagen {
 const std::array<char const*, 8> kWavetables = { "Saw to Square", "Vowels",      "Organ",   "Bells",
                                                  "Comb",          "Pulse Width", "Formant", "Scattered" };
@@ -65,5 +67,6 @@ TSignal WavetableRow(int iTable, int iRow)
     }
     Scale(v, 0.85 / dPeak);
     return v;
+}
 }
 }

@@ -3,6 +3,8 @@
 #include <bit>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Powers and logarithms to the base 2 without branches, so that the compiler can vectorise loops that call them. The
 // error is below 3e-7: relative for powers; for logarithms absolute, or relative where the result is above 1.
 
@@ -52,4 +54,5 @@ inline TFloat4 ExactLog2(TFloat4 x)
     const TFloat4 m = (TFloat4)(vBits - (i << 23)), s = (m - 1.0f) / (m + 1.0f), s2 = s * s;
     return __builtin_convertvector(i, TFloat4) +
            s * (2.88539008f + s2 * 0.96179669f + s2 * s2 * (0.57707802f + s2 * 0.41219859f + s2 * s2 * 0.32059890f));
+}
 }

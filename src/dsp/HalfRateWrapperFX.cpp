@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CHalfRateWrapperFX::CHalfRateWrapperFX(float fFs, CBasicFX* pFirst, CBasicFX* pSecond, float fCutoff, long lMaxFrames)
     : CBasicFX(fFs, pFirst->GetNumInputs(), pFirst->GetNumOutputs(), pFirst->GetHost(), lMaxFrames), m_pFirst(pFirst),
       m_pSecond(pSecond), m_Resampler(2, 11, 60.0f), m_vpNone(size_t(m_lNumInputs)),
@@ -134,4 +136,5 @@ void CBufferSplitter::Reset()
 {
     m_Ring.Clear();
     m_lLeft = m_lLast = 0;
+}
 }

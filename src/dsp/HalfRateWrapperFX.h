@@ -6,6 +6,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Runs one or two block effects at half the sample rate, which halves their cost. The effects stay the caller's.
 class CHalfRateWrapperFX : public CBasicFX
 {
@@ -62,3 +64,4 @@ private:
     CSumBuffer m_Ring;
     long m_lLeft = 0, m_lLast = 0;
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <algorithm>
 
+inline namespace vxdsp {
+
 inline constexpr long kOutOfRange = 1005; // the status of a core whose settings had to be clamped
 
 // Clamps settings and remembers whether any of them was out of range
@@ -18,3 +20,4 @@ public:
 private:
     long m_lStatus = 0;
 };
+}

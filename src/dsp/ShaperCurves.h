@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Waveshapers (soft clippers), linear up to a knee. fPosition, 0 to 1, sets the gain in front of the curve: 1 to 11
 // (TMechCurve) or 1 to 5 (TTubeCurve).
 
@@ -28,3 +30,4 @@ struct TTubeCurve
     }
     float m_fGain, m_fSlope;
 };
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Interpolates between x[2] and x[3] of six samples, at f from 0 to 1, and passes through both. For delays whose read
 // position moves: the sound keeps its treble and nothing is added to it. At 48 kHz the error stays below -64 dB up to 4
 // kHz, -50 dB up to 10 kHz and -37 dB up to 12 kHz; interpolation between four samples has -55, -24 and -19 dB there. T
@@ -19,4 +21,5 @@ template <class T> T SixPoints(const T* x, T f)
     const T odd1 = -0.00733273859f * d0 + 0.0761421213f * d1 - 1.19207402f * d2;
     const T odd3 = 0.0293309543f * d0 - 0.304568485f * d1 + 0.768296097f * d2;
     return even0 + t2 * (even2 + t2 * even4) + t * (odd1 + t2 * odd3);
+}
 }

@@ -3,6 +3,8 @@
 #include "framework/Smoothing.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 inline float GainFromDb(float fDB) { return std::pow(10.0f, fDB * 0.05f); }
 inline float DbFromGain(float fGain) { return fGain > 1e-20f ? 20.0f * std::log10(fGain) : -400.0f; }
 
@@ -19,3 +21,4 @@ static inline double NoteOfHz(double dHz) { return 69.0 + 12.0 * std::log2(dHz /
 // For displays and detectors, within 0.06 dB for gains and 0.03 dB for powers. Silence gives -764.6 and -382.3 dB.
 inline float FastLinToDB(float fGain) { return 6.0206003f * FastLog2(fGain); }
 inline float FastPowerToDb(float fPower) { return 3.0103002f * FastLog2(fPower); }
+}

@@ -5,6 +5,8 @@
 #include <new>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CArchiver::CArchiver(int iVersion)
 {
     m_vBytes.reserve(64);
@@ -69,4 +71,5 @@ CUnArchiver& CUnArchiver::operator>>(__KolxData const*& pData)
     DecodeBytes(v.data(), uLength);
     pData = __KolxData::Create(v.data(), long(uLength));
     return *this;
+}
 }

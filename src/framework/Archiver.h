@@ -5,6 +5,8 @@
 #include <type_traits>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A stream of plain values without tags: the reader takes them in the order and with the types in which they were
 // written, and looks at the version first. The stream has one byte for the byte order, the version, then the values; it
 // is always written little-endian.
@@ -84,3 +86,4 @@ private:
     int m_iVersion = -1;
     bool m_bSwap = false; // the stream has the other byte order
 };
+}

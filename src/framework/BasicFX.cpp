@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <bit>
 
+inline namespace vxdsp {
+
 long CBasicFX::Process(TProcessInfo* pInfo)
 {
     if (!pInfo)
@@ -203,4 +205,5 @@ void CBasicFXPlusNew::Independent_Channel_Processing_StereoIn(TProcessInfo* pInf
         else
             Vec::Clear(pInfo->m_ppOutputs[c], (unsigned long)pInfo->m_lFrames);
     }
+}
 }

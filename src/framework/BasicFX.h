@@ -5,6 +5,8 @@
 #include "platform/Shared.h"
 #include "platform/SpeakerLayouts.h"
 
+inline namespace vxdsp {
+
 class CProcData;
 class ICGen;
 
@@ -104,3 +106,4 @@ protected:
     TAudioBusFormat m_eFormat;
     CAlignedBuffer<float> m_pfMonoSum;
 };
+}

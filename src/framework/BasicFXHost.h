@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 class CCTRLController;
 
 // How a block effect core reaches the plug-in that owns it
@@ -18,3 +20,4 @@ public:
     // Within a block: applies parameters that MIDI has moved. False: for one of them the output has to fade out first.
     virtual bool HandOverControls() = 0;
 };
+}

@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Lets a block effect sit in a graph of nodes. Its side-chain channels are the last inputs; a missing one is passed on
 // as null, so that the effect uses another key instead.
 template <class T> class CBasicFXtoCGen : public CGen
@@ -48,3 +50,4 @@ private:
     std::vector<float*> m_vInputs, m_vOutputs;
     TProcessInfo m_Info;
 };
+}

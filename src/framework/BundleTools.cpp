@@ -6,6 +6,8 @@
 #include <cstring>
 #include <mutex>
 
+inline namespace vxdsp {
+
 static std::mutex s_OverrideMutex;
 static TForever<KolxRef<__KolxBundle>> s_pOverride;
 
@@ -70,4 +72,5 @@ void KolxDictionaryTools::SaveDictionaryToDisk(__KolxDictionary const* pDictiona
 {
     if (pDictionary)
         KolxPListWriteFile(pDictionary, pURL, kPListXML);
+}
 }

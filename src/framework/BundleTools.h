@@ -2,6 +2,8 @@
 #include "platform/FileRef.h"
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // The library's own files, and old forms of file references
 
 __KolxBundle const* VXDSPFrameworkBundle();
@@ -37,3 +39,4 @@ public:
     static __KolxDictionary* CreateDictionaryFromDisk(__KolxURL const* pURL);
     static void SaveDictionaryToDisk(__KolxDictionary const* pDictionary, __KolxURL const* pURL);
 };
+}

@@ -3,6 +3,8 @@
 #include <bit>
 #include <cstring>
 
+inline namespace vxdsp {
+
 CChunkCursor::THeader CChunkCursor::HeaderAt(unsigned char const* p) const
 {
     THeader header;
@@ -126,3 +128,4 @@ int CChunkSwapper::ReadAndSwapInt32()
     return i;
 }
 float CChunkSwapper::ReadAndSwapFloat() { return std::bit_cast<float>(ReadAndSwapInt32()); }
+}

@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Tagged records one behind the other in a buffer that belongs to the caller: a tag, the length of the whole record,
 // its body. A length that makes no sense ends the stream.
 
@@ -98,4 +100,5 @@ template <class F> void CopyAndSwapChunks(unsigned char* pTo, unsigned char cons
     int iLength;
     while (swapper.FindAndSwapNextChunk(uTag, &pBody, iLength))
         swapBody(swapper, uTag, iLength);
+}
 }

@@ -2,6 +2,8 @@
 #include "framework/Gen.h"
 #include "framework/Smoothing.h"
 
+inline namespace vxdsp {
+
 // The control blocks of the current processing call. The last one may be short: a value that moves in steps then moves
 // by the same share of a step, so that times hold at any block length.
 struct TControlSteps
@@ -23,4 +25,5 @@ struct TControlSteps
 inline float WeightOfTime(const CProcData& procData, float fMilliseconds)
 {
     return SmoothingWeight(fMilliseconds, procData.m_fFs * procData.m_fInvControlRate);
+}
 }

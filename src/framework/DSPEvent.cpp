@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <ostream>
 
+inline namespace vxdsp {
+
 namespace {
 struct TStatusName
 {
@@ -32,4 +34,5 @@ std::ostream& operator<<(std::ostream& stream, VXDSPEvent const& event)
     else
         stream << "unknown status " << std::hex << int(int16_t(u16Status));
     return stream << std::dec << " MB1 " << int(event.m_u8Data1) << " MB2 " << int(event.m_u8Data2);
+}
 }

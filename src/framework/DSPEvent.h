@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A timed event that analyses report, such as a note that was found. The host reads and writes these records in place.
 struct VXDSPEvent
 {
@@ -35,3 +37,4 @@ public:
 
 // Writes one line without a line end; leaves the stream set to decimal numbers
 std::ostream& operator<<(std::ostream& stream, VXDSPEvent const& event);
+}

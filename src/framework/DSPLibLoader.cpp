@@ -11,6 +11,8 @@
 #undef PLAIN
 #undef VARIANT
 
+inline namespace vxdsp {
+
 #define PLAIN(hosts, Class, id, sub) { hosts, NewInstance##Class, EPlugInID(id), sub },
 #define VARIANT(hosts, Class, id, sub) { hosts, NewInstance##Class##_##sub, EPlugInID(id), sub },
 CDSPLibLoader::TPlugInRow const CDSPLibLoader::m_sPlugTab[kNumPlugIns] = {
@@ -131,4 +133,5 @@ std::vector<CFileRef> CDSPLibLoader::GetFilesUsedInSetting(void const* pSetting)
         if (const std::unique_ptr<CPlugInShell> pPlugIn{ NewPlugInByIDOrSubID(EPlugInID(uID)) })
             pPlugIn->GetUsedFiles(pSetting, vFiles);
     return vFiles;
+}
 }

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CFileRef;
 class CPlugInShell;
 
@@ -51,3 +53,4 @@ public:
     }
     static std::vector<CFileRef> GetFilesUsedInSetting(void const* pSetting);
 };
+}

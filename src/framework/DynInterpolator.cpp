@@ -4,6 +4,8 @@
 #include <mutex>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CDynInterpolator::CFloatVector::CFloatVector(float fBreakpoint, int iCount, float const* pValues)
     : m_fBreakpoint(fBreakpoint)
 {
@@ -157,4 +159,5 @@ bool CDynInterpolator::operator==(const CDynInterpolator& other) const
 {
     return m_lNumValues == other.m_lNumValues && m_fDefaultValue == other.m_fDefaultValue &&
            m_Breakpoints == other.m_Breakpoints;
+}
 }

@@ -2,6 +2,8 @@
 #include <shared_mutex>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CArchiver;
 class CUnArchiver;
 
@@ -71,3 +73,4 @@ public:
         return t * t * (3.0f - 2.0f * t);
     }
 };
+}

@@ -3,6 +3,8 @@
 #include "framework/PlugInShell.h"
 #include "framework/ProcData.h"
 
+inline namespace vxdsp {
+
 namespace {
 class CEffectTemplateFX final : public CBasicFX
 {
@@ -60,5 +62,6 @@ private:
     std::unique_ptr<CEffectTemplateFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCEffectTemplateShell() { return new CEffectTemplateShell; }

@@ -5,6 +5,8 @@
 #include <array>
 #include <atomic>
 
+inline namespace vxdsp {
+
 namespace {
 class CEmptyTestShell final : public CPlugInShell
 {
@@ -50,5 +52,6 @@ private:
 } // namespace
 
 std::atomic<uint32_t> CEmptyTestShell::s_u32InstanceIDCounter{ 0 }, CEmptyTestShell::s_u32InstanceCounter{ 0 };
+}
 
 CPlugInShell* NewInstanceCEmptyTestShell() { return new CEmptyTestShell; }

@@ -2,6 +2,8 @@
 #include <array>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr std::array<float, CGen::kSharedBufFrames> MakeOnes()
 {
     std::array<float, CGen::kSharedBufFrames> a{};
@@ -21,4 +23,5 @@ CGen::CGen(CProcData& procData) : m_pProcData(procData), m_pDummyBuf(procData.m_
 {
     if (procData.m_lMaxFrames > kMaxFrames)
         throw std::logic_error("CGen: buffer to large");
+}
 }

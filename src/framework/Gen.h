@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/ProcData.h"
 
+inline namespace vxdsp {
+
 // The interface of DSP nodes
 class ICGen
 {
@@ -69,4 +71,5 @@ inline long RunGroup(long lStride, long lOffset, ICGen** ppNodes, long lRow = 1)
     for (long i = 1; i < lOffset; ++i)
         ppNodes[i]->Process(lStride, i * lRow, nullptr);
     return 0;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 // Base of plug-ins whose editor shows a graph, which it reads as a property
 class CGraphShell : public CPlugInShell
 {
@@ -30,3 +32,4 @@ private:
     virtual void const* Graph() const = 0; // the property's value
     static bool IsGraph(void const* pID) { return VXPropertyIDCpp(pID).GetMainID() == kGraph; }
 };
+}

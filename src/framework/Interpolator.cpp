@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 void CInterpolator::Init(long lPoints, char const* pError)
 {
     if (lPoints < 2)
@@ -124,4 +126,5 @@ float CInterpolator::GetInterpolatedValue(float const* pX, float const* pY, int 
         ++i;
     const float t = (fX - pX[i]) / (pX[i + 1] - pX[i]);
     return (1.0f - t) * pY[i] + t * pY[i + 1];
+}
 }

@@ -2,6 +2,8 @@
 #include <span>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A piecewise-linear curve through points with rising x. Beyond its ends it keeps the value of the first or last point,
 // or with SetKeepSlope continues the first or last segment, between two limits. An evenly spaced curve always continues
 // the first segment, up to a step before its start.
@@ -42,3 +44,4 @@ private:
     float m_fMin = 0.0f, m_fMax = 1.0f;
     bool m_bEquidistant = false, m_bKeepSlope = false;
 };
+}

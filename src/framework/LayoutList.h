@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // A table of layouts in the form that GetIOConfigList answers: pointers, null at the end
 template <auto const& kLayouts>
 static constexpr auto kLayoutListOf = [] {
@@ -38,3 +40,4 @@ inline constexpr tIOConfig const* kThroughLayouts[] = { &kThroughMono, &kThrough
                                                         &kThrough71,   &kThroughSDDS,   &kThrough71Legacy,
                                                         &kThrough512,  &kThrough514,    &kThrough712,
                                                         &kThrough714,  &kThrough716,    nullptr };
+}

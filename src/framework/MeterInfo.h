@@ -3,6 +3,8 @@
 #include "platform/SyncValues.h"
 #include <string>
 
+inline namespace vxdsp {
+
 // Defines two meters in dB, left at uIndex and right behind it
 inline void DefineLevels(CSyncValues& meters, unsigned uIndex, const std::string& sName, double dMax)
 {
@@ -17,4 +19,5 @@ inline void const* MeterInfo(char const* pName, double dMin, double dMax, UISync
     const auto pNameText = KolxAdopt(KolxStringCreate(pName)), pUnitText = KolxAdopt(KolxStringCreate(pUnit)),
                pShortText = KolxAdopt(KolxStringCreate(pShortName));
     return VXPlugInUserDataCpp_SyncValueInfo(pNameText.Get(), dMin, dMax, id, pShortText.Get(), pUnitText.Get());
+}
 }

@@ -2,6 +2,8 @@
 #include "platform/Memory.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CMidiEventQueue::DoReset()
 {
     m_vHeap.clear();
@@ -89,4 +91,5 @@ void CMidiEventQueue::FilterZeroLengthNote()
         std::make_heap(m_vHeap.begin(), m_vHeap.end(), Later);
         return;
     }
+}
 }

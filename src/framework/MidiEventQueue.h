@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Events in the order of their time, and of arrival where times are equal. One thread at a time, but Reset may come
 // from any. Never allocates: memory beyond the reserve is only address space until a flood of events needs it.
 class CMidiEventQueue
@@ -66,3 +68,4 @@ private:
     uint64_t m_uSequence = 0;
     TShared<bool> m_bResetPending{ false };
 };
+}

@@ -8,6 +8,8 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
 
@@ -117,5 +119,6 @@ public:
     long GetNumControllers() const override { return kNumParams; }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCParameterTestShell() { return new CParameterTestShell; }

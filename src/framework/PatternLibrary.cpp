@@ -2,6 +2,8 @@
 #include "framework/BundleTools.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 void CPatternLibrary::Open(char const* pFolder, char const* pName, char const* pOurFolder, bool bUser)
 {
     const std::string sFile = std::string(pName) + ".plist";
@@ -54,4 +56,5 @@ bool CPatternLibrary::ChangeOrAlert(CPlugInShell* pShell, std::string const& sNa
     pShell->LocalizableAlert(KolxAdopt(KolxStringCreate("The user patterns could not be changed.")).Get(),
                              KolxAdopt(KolxStringCreate(sMessage)).Get(), CPlugInShell::kTextsAsTheyAre);
     return false;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/DictionaryFile.h"
 
+inline namespace vxdsp {
+
 class CPlugInShell;
 
 // Values of the first factory and the first user pattern in a menu; each further one has the next number
@@ -33,3 +35,4 @@ public:
 
     CDictionaryFile m_Factory, m_User;
 };
+}

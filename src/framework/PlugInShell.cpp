@@ -15,6 +15,8 @@
 #include <cstdlib>
 #include <cstring>
 
+inline namespace vxdsp {
+
 namespace {
 // An engine is used by one thread at a time: for a block, a reset or the set-up. A second thread does without it.
 class CTurn
@@ -570,4 +572,5 @@ float CPlugInShell::GetTuningReference() { return m_pHost ? ValidCents(m_pHost->
 float CPlugInShell::GetNoteTuning(long lNote, long lTime)
 {
     return m_pHost ? ValidCents(m_pHost->GetNoteTuning(lNote, lTime)) : 0.0f;
+}
 }

@@ -18,6 +18,8 @@
 #include <thread>
 #include <vector>
 
+inline namespace vxdsp {
+
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
@@ -736,5 +738,6 @@ private:
     std::vector<std::unique_ptr<CDEPDependency>> m_vDependencies;
     TShared<bool> m_bRulesWait{ false };
 };
+}
 
 #pragma GCC diagnostic pop

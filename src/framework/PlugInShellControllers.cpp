@@ -9,6 +9,8 @@
 #include <cstring>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 void CPlugInShell::AddController(int iIndex, float fPreset, std::unique_ptr<CCTRLController> pController)
 {
     if (!pController)
@@ -491,4 +493,5 @@ int CPlugInShell::LocalizableNotification(__KolxString const* pTitle, __KolxStri
     PostUserNotification(KolxStringUTF8(LocalizedString(pTitle, nullptr, eMode)),
                          KolxStringUTF8(LocalizedString(pText, nullptr, eMode)), pInfo.Get());
     return 0;
+}
 }

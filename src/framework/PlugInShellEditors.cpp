@@ -4,6 +4,8 @@
 #include "platform/kit/ViewController.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static __KolxNumber const* MainEditorID()
 {
     static __KolxNumber const* const s_pID = KolxNumberWithLong(0);
@@ -194,4 +196,5 @@ void CPlugInShell::PlugInUserWillDisconnect(long long llUser, bool)
 {
     if (void* pController = GetEditorViewController(llUser))
         UnregisterEditorViewController(pController);
+}
 }

@@ -3,6 +3,8 @@
 #include "platform/Host.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr tIOConfig kNoSound = { 1, 0, {}, 0, {} };
 static constexpr tIOConfig kMonoOut = { 2, 0, {}, 1, { kBusMono } }, kStereoOut = { 6, 0, {}, 1, { kBusStereo } };
 static constexpr tIOConfig kMono = { 3, 1, { kBusMono }, 1, { kBusMono } },
@@ -104,4 +106,5 @@ void CPlugInShell::ConvertBus0ToInplace(TProcessInfo* pInfo)
     const long lOutputs = NumOutputChannels();
     if (NumInputChannels() >= lOutputs && pInfo->m_ppInputs != pInfo->m_ppOutputs)
         std::copy_n(pInfo->m_ppOutputs, lOutputs, pInfo->m_ppInputs);
+}
 }

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cstring>
 
+inline namespace vxdsp {
+
 static KolxRef<__KolxString> Text(char const* p) { return KolxAdopt(KolxStringCreate(p)); }
 static __KolxString const* Lent(char const* p)
 {
@@ -336,4 +338,5 @@ void CPlugInShell::ShowInScout(CFileRef& file)
 {
     if (CFileUtilIsShowInScoutAllowed(file))
         RevealFile(file);
+}
 }

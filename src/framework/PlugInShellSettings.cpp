@@ -6,6 +6,8 @@
 #include <cmath>
 #include <cstring>
 
+inline namespace vxdsp {
+
 static constexpr uint32_t kMagic1 = 0x564F524E, kMagic2 = 0x50505354; // 'VORN', 'PPST'
 static constexpr long kMaxSwapped = 1048576;
 static constexpr long kSpareBytes = 4; // a host may hand over a little more than was written
@@ -307,4 +309,5 @@ bool CPlugInShell::ReadSetting(tSetHeader const& header, float const* pValues)
             Load(i);
     ControllerChanged();
     return true;
+}
 }

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <numbers>
 
+inline namespace vxdsp {
+
 namespace {
 enum EPlugInTestParam : int {
     kOnOffMenu = 1, kRate, kIntensity, kTest3, kTest4, kType, kMenu2, kMenu3, kMenuOptions, kMenuActions,
@@ -123,5 +125,6 @@ private:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCPlugInTestShell() { return new CPlugInTestShell; }

@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <new>
 
+inline namespace vxdsp {
+
 // Each context has a dummy of its own: nodes that work in place read back what they wrote, and two threads sharing it
 // would disturb each other. Untouched pages of it cost no memory.
 static float* NewDummyBuf()
@@ -81,3 +83,4 @@ void CProcData::SetControlRateInternal(long lRate)
 
 long CProcData::GetFrames() const { return m_lFrames; }
 long CProcData::GetControlBlockSize() const { return m_lControlBlockSize; }
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // The processing context that the nodes of one engine share: sample rate, maximum block, control rate and the current
 // block's length and position. One thread at a time.
 class CProcData
@@ -63,3 +65,4 @@ public:
 private:
     void Init(long lMaxFrames, float fFs, long lControlRate, bool bVariable);
 };
+}

@@ -5,6 +5,8 @@
 #include <new>
 #include <utility>
 
+inline namespace vxdsp {
+
 static float** CopyChannels(float** ppSource, uint64_t lCount, uint64_t lFrames)
 {
     if (!lCount)
@@ -82,4 +84,5 @@ TProcessInfo* CBlockPieces::Next(long lFrames)
     m_Piece.m_lPosition = m_Block.m_lPosition + m_lDone;
     m_Piece.m_lFrames = std::min(lFrames, m_Block.m_lFrames - m_lDone);
     return m_Piece.m_lFrames > 0 ? &m_Piece : nullptr;
+}
 }

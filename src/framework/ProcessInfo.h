@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+inline namespace vxdsp {
+
 class IMidiEventSink;
 
 // One processing call. In records that the host makes or that stand on a caller's stack, the last three counts are 0
@@ -54,3 +56,4 @@ private:
     float *m_apInputs[kMaxPointers] = {}, *m_apOutputs[kMaxPointers] = {};
     TProcessInfo m_Piece;
 };
+}

@@ -3,6 +3,8 @@
 #include "platform/PlatformConfig.h"
 #include <fstream>
 
+inline namespace vxdsp {
+
 // An identifier is plug-in, sub-identifier and parameter: "154_0_1"
 void CPlugInShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::vector<std::string>& vNames)
 {
@@ -32,4 +34,5 @@ void WriteFileWithQuickHelpIDsForPlugIn(CPlugInShell* pShell)
         vIDs[i].resize(std::max<size_t>(vIDs[i].size(), 14), ' ');
         file << vIDs[i] << vNames[i] << "\n";
     }
+}
 }

@@ -2,6 +2,8 @@
 #include <atomic>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Base of objects that the audio thread plays while others own them: one count for the audio thread (RT) and one for
 // all others. The owner deletes the object once a release or CountIsZero() says that neither side holds it.
 class CRefCountRT
@@ -33,3 +35,4 @@ private:
 
     std::atomic<uint64_t> m_uCounts{ 0 };
 };
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // What the host offers and asks for, set when it initialises the library
 class CRuntimeFeatures
 {
@@ -9,3 +11,4 @@ public:
     static bool m_bConfigured;
     static void ConfigureForTryout(); // like the main host, but without a list of plug-ins
 };
+}

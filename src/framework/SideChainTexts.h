@@ -2,6 +2,8 @@
 #include "platform/Bundles.h"
 #include <string>
 
+inline namespace vxdsp {
+
 // The names of a side chain in the host's menus. Either both are set or none.
 struct TSideChainTexts
 {
@@ -16,3 +18,4 @@ struct TSideChainTexts
     }
     std::string m_sMenu, m_sItem;
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The weight for y += weight * (x - y) at fRate steps a second: y covers 90 % of a jump in fMilliseconds, or all at
 // once for 0
 inline float SmoothingWeight(float fMilliseconds, float fRate)
@@ -12,4 +14,5 @@ inline float SmoothingWeight(float fMilliseconds, float fRate)
 inline float WeightOfShare(float fWeight, float fShare)
 {
     return fShare == 1.0f || fWeight >= 1.0f ? fWeight : 1.0f - std::pow(1.0f - fWeight, fShare);
+}
 }

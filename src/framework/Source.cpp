@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CSource::CSource(CProcData& procData, int iSubValues)
     : m_Gen(procData), m_vSubValues(iSubValues > 0 ? size_t(iSubValues) : 0)
 {}
@@ -148,4 +150,5 @@ void CSource::ProcessOne(long lStride, long lOffset)
     m_fCurrent = fCurrent;
     m_bFirst = false;
     m_bRests = fCurrent == fTarget && m_fRemaining <= 0.0f;
+}
 }

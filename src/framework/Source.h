@@ -3,6 +3,8 @@
 #include "platform/AlignedBuffer.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // A control value as a node: one smoothed value per control block
 class ICSource : public ICGen
 {
@@ -82,3 +84,4 @@ private:
     float m_fIncrement = 0.0f, m_fRemaining = 0.0f; // control blocks left on the ramp
     bool m_bRests = false;                          // until something changes, every value is the same
 };
+}

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstring>
 
+inline namespace vxdsp {
+
 static constexpr long kHeader = long(sizeof(tSetHeader));
 
 tSetHeader ReadSetHeader(void const* pBlob)
@@ -111,4 +113,5 @@ void CStoredSetting::AppendZeros(size_t uBytes)
 {
     m_vBytes.resize(m_vBytes.size() + uBytes);
     StoreSize();
+}
 }

@@ -4,6 +4,8 @@
 #include <span>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CPlugInShell;
 
 // The head of a setting. Floats follow: usually the value of each parameter at its index, where no parameter has index
@@ -65,3 +67,4 @@ private:
     std::vector<unsigned char> m_vBytes = std::vector<unsigned char>(sizeof(tSetHeader));
     size_t m_uRecord = 0; // where the last record that was added begins
 };
+}

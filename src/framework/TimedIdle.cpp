@@ -1,6 +1,8 @@
 #include "framework/TimedIdle.h"
 #include "platform/OfProcess.h"
 
+inline namespace vxdsp {
+
 void CTimedIdleClient::RegisterForTimedIdle() { CTimedIdle::Instance()->Register(this); }
 void CTimedIdleClient::UnregisterFromTimedIdle() { CTimedIdle::Instance()->Unregister(this); }
 
@@ -63,4 +65,5 @@ void CTimedIdle::PowerSavingsSleepTimer(bool bSleep)
 {
     const std::lock_guard<std::mutex> lock(m_Lock);
     Schedule(!bSleep && !m_Clients.empty());
+}
 }

@@ -5,6 +5,8 @@
 #include <mutex>
 #include <set>
 
+inline namespace vxdsp {
+
 // Base for objects that want a call on the main thread every 50 ms, to show what the audio thread has measured.
 // TimedIdle itself must not register or unregister.
 class CTimedIdleClient
@@ -51,3 +53,4 @@ public:
 private:
     bool m_bRegistered = false;
 };
+}

@@ -1,5 +1,7 @@
 #include "framework/ViewDataSourceBase.h"
 
+inline namespace vxdsp {
+
 VXDSPViewDataSourceBase::~VXDSPViewDataSourceBase()
 {
     const std::lock_guard<std::mutex> lock(m_configLock);
@@ -51,4 +53,5 @@ void VXDSPViewDataSourceBase::postNotificationName_userInfo(char const* pName, _
 {
     if (m_notificationCenter)
         m_notificationCenter->Post(pName, this, pInfo);
+}
 }

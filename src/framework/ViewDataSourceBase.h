@@ -4,6 +4,8 @@
 #include <mutex>
 #include <shared_mutex>
 
+inline namespace vxdsp {
+
 // Where an editor gets a plug-in's waveforms, markers or readings, and is notified when they change. This object and
 // the plug-in may be deleted in either order, both on the main thread.
 class VXDSPViewDataSourceBase : public KolxObject
@@ -38,3 +40,4 @@ private:
     bool m_provideData = false;
     KolxNotificationCenter* m_notificationCenter = nullptr;
 };
+}

@@ -1,5 +1,7 @@
 #include "loops/AudioTank.h"
 
+inline namespace vxdsp {
+
 AudioTank::AudioTank(int iFrames, int iChannels, double dFs) : m_llFrames(iFrames), m_dFs(dFs)
 {
     for (TWindow& window : m_aWindows)
@@ -59,4 +61,5 @@ void AudioTank::Idle()
         return;
     m_pSource->read(nullptr, numChannels(), unsigned(m_llPrefetch), unsigned(2 * m_llFrames), false, true, nullptr);
     m_llPrefetch = 0;
+}
 }

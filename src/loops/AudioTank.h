@@ -1,6 +1,8 @@
 #pragma once
 #include "loops/RAMPlayer.h"
 
+inline namespace vxdsp {
+
 // Reads a slow source ahead into two windows that take turns. For callers outside the library.
 class AudioTank : public CAudioDataProvider
 {
@@ -32,3 +34,4 @@ private:
     int m_iCurrent = 2;
     long long m_llPrefetch = 0; // where the source is to read ahead; 0: nowhere
 };
+}

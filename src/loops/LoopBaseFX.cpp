@@ -4,6 +4,8 @@
 #include <stdexcept>
 #include <utility>
 
+inline namespace vxdsp {
+
 TShared<int32_t> g_playerAndLooperRefCountToAllowCommands{ 0 };
 std::atomic<int64_t> g_playerAndLooperTimeToAllowCommands{ kCommandsAnyTime };
 TShared<bool> g_playerAndLooperSomeoneSeekedThePlayhead{ false };
@@ -140,4 +142,5 @@ void CLoopBaseFX::ResetFadeOut()
 {
     ResetCountIn();
     m_lFadeOutLength = m_lFadeOutLeft = 0;
+}
 }

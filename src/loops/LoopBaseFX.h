@@ -3,6 +3,8 @@
 #include "loops/LooperCommands.h"
 #include "loops/LoopTimeHelpers.h"
 
+inline namespace vxdsp {
+
 // While a group of loopers acts, none of them takes commands, so that all start in the same block
 extern TShared<int32_t> g_playerAndLooperRefCountToAllowCommands; // number of group actions in progress
 // Position of the last block without commands, or one of the two values below
@@ -116,3 +118,4 @@ private:
     int64_t m_llBlockBefore = kCommandsAnyTime;
     long m_lLate = 0; // frames since the block in which the group took its commands
 };
+}

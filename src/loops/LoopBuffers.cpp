@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <new>
 
+inline namespace vxdsp {
+
 void CLoopBuffers::LoopBuffer::MeasureBuckets(long lFrom, long lFrames)
 {
     for (long b = lFrom / kBucket; b <= (lFrom + lFrames - 1) / kBucket; ++b) {
@@ -225,4 +227,5 @@ void CLoopStream::WidenRange(long lFrom, long lTo, float& fMin, float& fMax) con
             fMin = std::min(fMin, pBlock->m_afMin[b % kPerBlock].Get());
             fMax = std::max(fMax, pBlock->m_afMax[b % kPerBlock].Get());
         }
+}
 }

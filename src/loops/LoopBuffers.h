@@ -7,6 +7,8 @@
 #include <mutex>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Memory for recorded sound, in blocks that several streams may share. The audio thread takes blocks and gives them
 // back without waiting; other threads add memory, and may take blocks for sounds of their own. The memory only grows.
 class CLoopBuffers
@@ -90,3 +92,4 @@ private:
     TShared<long> m_lBlocks{ 0 };
     std::atomic<LoopBuffer*> m_apBlocks[kMaxBlocks] = {}; // null: silence
 };
+}

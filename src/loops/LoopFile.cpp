@@ -6,6 +6,8 @@
 #include <cmath>
 #include <numeric>
 
+inline namespace vxdsp {
+
 static constexpr double kShortest = 0.05; // seconds that make a loop
 static constexpr double kShortestSlice = 0.03;
 
@@ -203,4 +205,5 @@ eLooperErrorCodes TLoopFile::Open(CFileRef const& file, bool bAnalyse, CLoopStre
     }
     pFile = std::move(p);
     return bOneTempo ? kLoopFileOpened : kLoopFileSeveralTempi;
+}
 }

@@ -8,6 +8,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Results of opening a file
 enum eLooperErrorCodes : int {
     kLoopFileOpened = 0,
@@ -59,3 +61,4 @@ struct TLoopFile
     std::unique_ptr<CLoopPlaybackFXMarkers> m_pMarkers;
     std::atomic<void*> m_pPitch{ nullptr }; // pliant data; null: not analysed, or none found
 };
+}

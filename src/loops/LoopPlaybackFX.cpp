@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CLoopPlaybackFX::CLoopPlaybackFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost)
     : CLoopBaseFX(fFs, lChannels, lMaxFrames, bLive, pHost), m_Controller(fFs, lChannels, true),
       m_Preview(fFs, lChannels, false)
@@ -451,4 +453,5 @@ void CLoopPlaybackFX::Reset()
     if (m_eMode != kLooperWaitingToPlay) // hosts reset when the song starts, for which it waits
         Stop();
     m_Controller.Reset();
+}
 }

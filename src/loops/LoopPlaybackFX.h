@@ -6,6 +6,8 @@
 #include "platform/ObjectHandOver.h"
 #include "platform/Snapshot.h"
 
+inline namespace vxdsp {
+
 // Where playing is to go on. Places are frames of the file.
 struct TLoopSeek
 {
@@ -158,3 +160,4 @@ private:
     TShared<double> m_dShownPosition{ 0.0 }, m_dPendingSeek{ -1.0 };
     CGlide m_BesidePreview{ 1, 1.0f }; // the level of everything but the preview
 };
+}

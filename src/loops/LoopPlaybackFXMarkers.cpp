@@ -6,6 +6,8 @@
 #include <cmath>
 #include <numeric>
 
+inline namespace vxdsp {
+
 static constexpr float kNearEnd = 0.2f; // beats or seconds: a marker there counts as the end
 
 static KolxRef<__KolxString const> Text(char const* p) { return KolxAdopt<__KolxString const>(KolxStringCreate(p)); }
@@ -249,4 +251,5 @@ float CLoopPlaybackFXMarkers::timeForPrevMarker(float fTime, bool bBeats) const
             dBefore = (*p)[i].Get(bBeats);
         return float(dBefore);
     });
+}
 }

@@ -6,6 +6,8 @@
 #include <optional>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CAudioFileIO;
 class CMarkerCacheAudioProvider;
 
@@ -90,3 +92,4 @@ private:
     std::vector<AudioFileMarker> m_vMarkers;
     TSnapshot<TTimes> m_Times;
 };
+}

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static bool IsSwitch(long lIndex) { return lIndex >= kPlayerSwitch && lIndex <= kPlayerSwitchRelative; }
@@ -492,4 +494,5 @@ void CLoopPlayerShell::GoToNextMarker()
         m_iMarkerStep = 0;
     }
     m_iLastMarker = i;
+}
 }

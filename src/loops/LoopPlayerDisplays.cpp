@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstdio>
 
+inline namespace vxdsp {
+
 CCTRLPlayerTime::CCTRLPlayerTime(CLoopPlayerShell* pShell, char const* pName, char const* pShortName, long lPositions,
                                  float fMax)
     : CCTRLLinear(pName, pShortName, "", 0.0f, fMax, lPositions, pShell, false, "%f", 0), m_Shell(*pShell)
@@ -101,4 +103,5 @@ bool CCTRLPlayerMarker::MapStringToFaderPos(char const* pText, long& lPosition)
         if (Text(lPosition) == sName)
             return true;
     return false;
+}
 }

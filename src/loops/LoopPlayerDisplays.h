@@ -1,6 +1,8 @@
 #pragma once
 #include "params/ScaleControllers.h"
 
+inline namespace vxdsp {
+
 class CLoopPlayerShell;
 
 // Shows a share of the file's length: as bar and beat, or as a time while the file doesn't follow the song
@@ -99,3 +101,4 @@ public:
 private:
     std::string Text(long lPosition) const override;
 };
+}

@@ -8,6 +8,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 void const* CLoopPlayerShell::OnGetProperty(void const* pID)
@@ -364,4 +366,5 @@ void* CLoopPlayerShell::MakeViewDataSource(VXDSPViewDataSourceType eType)
     case kViewFileMarkers: return static_cast<KolxObject*>(new VXDSPFileMarkersViewDataSource(this));
     default: return nullptr;
     }
+}
 }

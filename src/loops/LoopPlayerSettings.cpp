@@ -3,6 +3,8 @@
 #include "platform/Notifications.h"
 #include "platform/Preferences.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static constexpr uint32_t kMarkerRecord = 0x4D524B52; // "MRKR"
@@ -222,4 +224,5 @@ long CLoopPlayerShell::OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::
     }
     LocateFile(vFiles[0], GetMarkersOfFile(), false, nullptr);
     return 0;
+}
 }

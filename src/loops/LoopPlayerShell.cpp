@@ -9,6 +9,8 @@
 #include <stdexcept>
 #include <tuple>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using enum EParamKind;
 
@@ -372,6 +374,7 @@ void CLoopPlayerShell::ShowMarkers()
         iNext = indexAt(NextPosition() + kAhead);
     if (iNext >= 0)
         Set(kPlayerUpcomingMarker, float(iNext), C::kModeHost);
+}
 }
 
 CPlugInShell* NewInstanceCLoopPlayerShell() { return new CLoopPlayerShell; }

@@ -4,6 +4,8 @@
 #include "loops/LooperShell.h"
 #include "platform/Host.h"
 
+inline namespace vxdsp {
+
 // "Dudidava", the loop player. Transport buttons become commands of the engine and actions of its group; the idle pass
 // shows what the engine does. Positions count in beats while the file follows the song, else in seconds.
 class CLoopPlayerShell final : public CLooperShell, public CLoopStreamSource
@@ -194,3 +196,4 @@ private:
     double m_dDoubleClick = 0.35;
     TShared<int> m_iLastMarker{ -1 }, m_iMarkerStep{ 0 };
 };
+}

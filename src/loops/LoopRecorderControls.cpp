@@ -7,6 +7,8 @@
 #include "platform/SystemServices.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static bool IsButton(long lIndex)
@@ -361,4 +363,5 @@ void CLoopRecorderShell::PlayWithOrWithoutSync()
     engine.SetCountInAnew(!engine.IsHostPlaying() || CanAnyBegin()); // the song begins, too
     bAtOnce ? engine.PlayCommand() : engine.DeferredPlayCommand();
     WaitForSong();
+}
 }

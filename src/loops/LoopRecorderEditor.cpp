@@ -3,6 +3,8 @@
 #include "loops/LooperViewDataSource.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 #define EXPORTED_NAME(name) extern char const* const name = #name
 EXPORTED_NAME(VXDSPWaveformDataSourceTransportChangedNotification);
 EXPORTED_NAME(VXDSPWaveformDataSourceBufferChangedNotification);
@@ -138,4 +140,5 @@ public:
 void* CLoopRecorderShell::MakeViewDataSource(VXDSPViewDataSourceType eType)
 {
     return eType == kViewWaveform ? static_cast<KolxObject*>(new VXDSPWaveformViewDataSource2(this)) : nullptr;
+}
 }

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kBlocksPerBatch = 32;
 static constexpr double kHandMisses = 60.0;     // ms; a start further from a beat is meant to be there
 static constexpr double kReserveSeconds = 16.0; // recording a second may need the blocks of two, see Publish
@@ -491,4 +493,5 @@ void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
         KeepPlace(lFrame - m_lMissed);
     }
     AntiClickPlaybackFadeIn();
+}
 }

@@ -4,6 +4,8 @@
 #include "loops/LoopBuffers.h"
 #include "platform/HandOver.h"
 
+inline namespace vxdsp {
+
 class CFileRef;
 
 // Wraps a position into a loop of lFrames
@@ -276,3 +278,4 @@ private:
     TRecordedLoop const* m_pNewest = &m_Imported;
     std::atomic<uint32_t> m_uVersions{ 0 };
 };
+}

@@ -13,6 +13,8 @@
 #include <string>
 #include <thread>
 
+inline namespace vxdsp {
+
 static constexpr long kPiece = 16384;
 // Chunks that hold a number as text. kLoudness: how much louder than its file the loop is, in thousandths; kStart: the
 // song's quarter on which the loop begins, in millionths.
@@ -254,4 +256,5 @@ void CLoopRecorderFX::GetWaveformArrayWithSeconds(float fStart, float fEnd, int 
         pPairs[2 * i] = bLine ? fMax + 0.005f : std::min(fMax, 1.0f);
         pPairs[2 * i + 1] = bLine ? fMin - 0.005f : std::max(fMin, -1.0f);
     }
+}
 }

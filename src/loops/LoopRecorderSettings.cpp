@@ -7,6 +7,8 @@
 #include "platform/SystemServices.h"
 #include <cstdio>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 // An empty file under a name of its own. Other recorders may save in the same second, in other processes too.
@@ -155,4 +157,5 @@ long CLoopRecorderShell::OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std
     m_bRefresh = true;
     Tell(kBufferChanged);
     return 0;
+}
 }

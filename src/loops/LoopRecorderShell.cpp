@@ -12,6 +12,8 @@
 #include <cstring>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using enum EParamKind;
 
@@ -368,6 +370,7 @@ void CLoopRecorderShell::ShowTransport()
     status(kRecClearToZero, engine.IsClearedToZero(), kSilently);
     status(kRecHasLength, engine.isLengthEstablished(), C::kModeHost);
     status(kRecNoLength, CtrlValue(kRecSync) == 0.0f && !engine.isLengthEstablished(), kSilently);
+}
 }
 
 CPlugInShell* NewInstanceCLoopRecorderShell() { return new CLoopRecorderShell; }

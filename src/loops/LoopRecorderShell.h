@@ -3,6 +3,8 @@
 #include "loops/LooperParams.h"
 #include "loops/LooperShell.h"
 
+inline namespace vxdsp {
+
 // "Reelspin", the loop recorder. Transport buttons become commands of the engine and actions of its group; the idle
 // pass shows what the engine does.
 class CLoopRecorderShell final : public CLooperShell
@@ -118,3 +120,4 @@ private:
     uint32_t m_uSavedVersion = 0;
     KolxRef<__KolxData> m_pSavedFile; // its name in the setting that is being saved
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kHeard = 0.00316f; // -50 dB: a layer that is never louder is no take
 using TChannels = std::array<float*, CLoopBuffers::kMaxChannels>;
 
@@ -257,4 +259,5 @@ void CLoopRecorderFX::Publish(long lFrames)
     if (m_iImport.load(std::memory_order_relaxed) == kNoImport)
         m_bHasSound = !m_Loop.m_Sound.IsEmpty();
     m_bWaveformChanged = true;
+}
 }

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numeric>
 
+inline namespace vxdsp {
+
 double CLoopRecorderFX::FramesPerBeat() const
 {
     const double dQuarter = m_eSyncMode == kSyncOff ? 60.0 * double(m_fFs) / m_dTempo : m_dSamplesPerBeat.Get();
@@ -286,4 +288,5 @@ void CLoopRecorderFX::FullClear()
         m_lPosition = 0;
     m_lRecordFadeLeft = m_lShort;
     Changed();
+}
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Finds the exact tempo: rounded to a float, it would let an hour's loop end some samples off. The host tells it in
 // thousandths, and the song's positions tell the missing digits.
 void CLoopTimeHelpers::RefreshTempo(double dTempo, long lPosition, bool bGoesOn)
@@ -96,4 +98,5 @@ double CLoopTimeHelpers::FilePosToHostPos(double dFileFrame) const
 {
     const double dQuarters = TranslateFileToHostBeats(SecondsToBeats(Ratio(dFileFrame, double(m_fFileSampleRate))));
     return BeatsToSecondsHost(dQuarters) * double(m_fSampleRate);
+}
 }

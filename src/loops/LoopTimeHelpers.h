@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // The song's position and metre in a block, the length and metre of a sound file, and conversions between them.
 // Positions of the song are quarter notes from its start, those in samples are the host's. The audio thread sets the
 // song's values and the file's metre, the thread that opens a file its length; other threads may read.
@@ -95,3 +97,4 @@ private:
 
     static double Ratio(double a, double b) { return b > 0.0 ? a / b : 0.0; }
 };
+}

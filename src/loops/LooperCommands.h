@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <initializer_list>
 
+inline namespace vxdsp {
+
 // Commands for loop engines
 enum eLooperCommand : int32_t {
     kNoCommand = -999,
@@ -111,3 +113,4 @@ private:
     std::array<std::atomic<int32_t>, kSlots> m_aSlots{}; // 0: free
     std::atomic<uint64_t> m_uWritten{ 0 }, m_uRead{ 0 };
 };
+}

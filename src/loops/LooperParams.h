@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // The parameters of loop player and loop recorder, which also use these numbers to tell each other what was turned.
 // Saved settings and automation store them.
 enum ELoopPlayerParam : long {
@@ -51,3 +53,4 @@ enum ELooperHostRequest : long {
     kStartWithConcertTempo = -9993, // start it with the tempo of the first take, which is kRecTempo
     kSaving = -9992                 // nothing: the recorder's setting is being saved
 };
+}

@@ -3,6 +3,8 @@
 #include "platform/FileRef.h"
 #include <bit>
 
+inline namespace vxdsp {
+
 // A setting of the player or the recorder, to be read. Values stand one place later than in others, because the first
 // place says whether a file follows. Records, like the file's name, begin at a fixed place.
 class CLooperSetting : public CStoredSetting
@@ -28,3 +30,4 @@ public:
 private:
     const long m_lStored;
 };
+}

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 const TParamEntry kNumerators[16] = {
@@ -180,4 +182,5 @@ __KolxData* CLooperShell::GetDisplayData(void const* pRequest) const
     if (lPoints > lFirst)
         overviewData(0.0f, fEnd, int(lPoints - lFirst), vPairs.data() + 2 * lFirst);
     return __KolxData::Create(vPairs.data(), long(vPairs.size() * sizeof(float)));
+}
 }

@@ -5,6 +5,8 @@
 #include "loops/PlaybackGroups.h"
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 extern const TParamEntry kNumerators[16]; // how many beats a bar has
 
 // What loop player and loop recorder have in common as plug-ins: requests to the host, settings and waveforms
@@ -62,3 +64,4 @@ private:
     TShared<bool> m_bCountInHeld{ false }; // the host counts in for us
     long m_lPrefCount = 0;
 };
+}

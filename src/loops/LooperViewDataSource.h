@@ -2,6 +2,8 @@
 #include "framework/ViewDataSourceBase.h"
 #include "loops/WaveformDataSource.h"
 
+inline namespace vxdsp {
+
 // A view data source that asks a looper's shell, as long as there is one
 template <class TShell> class TLooperViewDataSource : public VXDSPViewDataSourceBase
 {
@@ -14,3 +16,4 @@ protected:
         return p ? question(*p) : withoutPlugIn;
     }
 };
+}

@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr long long kPreroll = 2048, kWindow = 16384; // frames
 static constexpr unsigned kMaxChannels = 64;
 
@@ -88,4 +90,5 @@ bool CMarkerCacheAudioProvider::read(float** ppTo, unsigned uChannels, unsigned 
             Vec::Copy(apTo[uOwn - 1], ppTo[c] + uDone, n);
     }
     return true;
+}
 }

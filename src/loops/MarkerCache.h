@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A window of a sound around one position, in memory
 class CachedAudio
 {
@@ -62,3 +64,4 @@ private:
     TWindows m_vWindows; // by position
     TObjectHandOver<TWindows> m_HandOver;
 };
+}

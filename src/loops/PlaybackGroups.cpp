@@ -7,6 +7,8 @@
 #include <string>
 #include <thread>
 
+inline namespace vxdsp {
+
 static thread_local int s_iOwnWalks = 0;
 
 CPlaybackGroupClient::CPlaybackGroupClient() { CPlaybackGroupProcessor::Instance().Add(this); }
@@ -150,4 +152,5 @@ long CPlaybackGroupProcessor::SendMutExAction(CPlaybackGroupClient* pSender, int
     });
     pSender->EndingAtomicOperation();
     return 0;
+}
 }

@@ -4,6 +4,8 @@
 #include <mutex>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CLoopBaseFX;
 
 // A loop player or recorder, which may be in one of the groups 1 to 127; 0 is none
@@ -67,3 +69,4 @@ private:
     std::atomic<TClients const*> m_pClients{ m_pNewest.get() };
     std::atomic<int> m_iWalks{ 0 };
 };
+}

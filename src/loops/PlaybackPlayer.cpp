@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr CElasticAudio::eElasticAudioType kTypes[kPliantModes] = {
     CElasticAudio::eSlice, CElasticAudio::eStretch, CElasticAudio::eResample, CElasticAudio::ePhaseVocoder,
     CElasticAudio::eMonophonic
@@ -99,4 +101,5 @@ void CPlaybackPlayer::Add(float* const* ppOut, long lAt, long lFrames)
             pOut[i] += m_fTo * pIn[i];
     }
     m_lFaded += lMoving;
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Ways to fit a file to the song's tempo, numbered as in the parameter
 enum EPliantMode : int {
     kPliantSlicer,
@@ -79,3 +81,4 @@ private:
     std::vector<CAlignedBuffer<float>> m_vBuffers;
     std::vector<float*> m_vpTo;
 };
+}

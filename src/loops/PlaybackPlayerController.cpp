@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr double kShortestCycle = 0.02; // seconds
 static constexpr double kSpeedHold = 0.05;     // seconds between two changes of a tempo that glides
 static constexpr double kMaxLag = 0.0005;      // seconds
@@ -182,4 +184,5 @@ void CPlaybackPlayerController::Render(float* const* ppOut, long lAt, long lFram
     for (long c = 0; c < m_lChannels; ++c)
         for (int i = 0; i < 2; ++i) // by the square, as recorders of the same group fade
             ramp.Scale(ppOut[c] + lAt, ppOut[c] + lAt, lFrames);
+}
 }

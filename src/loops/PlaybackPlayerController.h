@@ -2,6 +2,8 @@
 #include "dsp/glide/Glide.h"
 #include "loops/PlaybackPlayer.h"
 
+inline namespace vxdsp {
+
 // A part of a file that repeats, in frames; both 0: the whole loop
 struct TPlaybackCycle
 {
@@ -75,3 +77,4 @@ private:
     CGlide m_Output;
     float m_fOutput = 1.0f;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CPlaybackWarpMarkerProvider2::Reset(TLoopFile const& file, TPlaybackStart const& start, double dSpeed,
                                          double dUnstretched, bool bSlices)
 {
@@ -53,4 +55,5 @@ long CPlaybackWarpMarkerProvider2::FillRangesForPosition(tMarkerRange* pRange, d
     const int64_t iFrom = bWhole ? it[-1] : iEntry, iWarp = bWhole ? PositionOf(double(iFrom)) : kEntry;
     *pRange = { iFrom, *it - iFrom, iWarp, PositionOf(double(*it)) - iWarp, bWhole };
     return 0;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/stretch/WarpMarkers.h"
 
+inline namespace vxdsp {
+
 struct TLoopFile;
 
 // Where a player begins. Places are frames of the file.
@@ -35,3 +37,4 @@ private:
     double m_dSpeed = 1.0, m_dUnstretched = 1.0;
     bool m_bSlices = false;
 };
+}

@@ -3,6 +3,8 @@
 #include "platform/Memory.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CRAMPlayer::CRAMPlayer(int iChannels, int iFrames, double dFs) : m_dFs(dFs) { SetupRAM(iChannels, iFrames); }
 
 CRAMPlayer::CRAMPlayer(CFileRef const& file)
@@ -93,4 +95,5 @@ bool CRAMPlayer::read(float** ppTo, unsigned uChannels, unsigned uStart, unsigne
         }
     }
     return true;
+}
 }

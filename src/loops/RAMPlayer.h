@@ -2,6 +2,8 @@
 #include "analysis/stretch/AudioDataProvider.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 class CFileRef;
 
 // A stretch of frames
@@ -44,3 +46,4 @@ private:
     double m_dFs = 0.0;
     bool m_bLoop = false;
 };
+}

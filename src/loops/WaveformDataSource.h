@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/Collections.h"
 
+inline namespace vxdsp {
+
 // What editors ask a looper's view data sources, and the news that these post
 
 struct VXDSPWaveViewData // of one point
@@ -44,3 +46,4 @@ extern char const* const VXDSPWaveformDataSourceTimeSignatureChangedNotification
 extern char const* const VXDSPFileMarkersDataSourceFileChangedNotification;
 extern char const* const VXDSPFileMarkersDataSourceMarkersChangedNotification;
 extern char const* const VXDSPFileMarkersDataSourceCurrentMarkerChangedNotification;
+}

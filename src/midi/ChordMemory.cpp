@@ -1,6 +1,8 @@
 #include "midi/ChordMemory.h"
 #include "framework/StoredSetting.h"
 
+inline namespace vxdsp {
+
 void TChordMemory::Store(int iKey, bool bMulti, TNotes const& notes)
 {
     if (bMulti && (iKey < 0 || iKey > 127))
@@ -147,4 +149,5 @@ bool CChordLearner::Handle(CMidiEvent<ZeroExtension> const& event, ESource eSour
     m_iHeld += eSource == kPlayed;
     Toggle(iNote);
     return true;
+}
 }

@@ -2,6 +2,8 @@
 #include "midi/HeldNotes.h"
 #include <cstdint>
 
+inline namespace vxdsp {
+
 class CChunkReader;
 class CStoredSetting;
 
@@ -70,3 +72,4 @@ private:
     bool m_bMulti = false;
     int m_iHeld = 0;
 };
+}

@@ -7,6 +7,8 @@
 #include "platform/MainLoop.h"
 #include "platform/MusicTheory.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using L = CChordLearner;
 
@@ -584,6 +586,7 @@ void CMidiChordTriggerShell::UserIdle()
     for (auto const& [pChanged, lProperty] : aNews)
         if (pChanged->Take())
             BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false);
+}
 }
 
 CPlugInShell* NewInstanceCMidiChordTriggerShell() { return new CMidiChordTriggerShell; }

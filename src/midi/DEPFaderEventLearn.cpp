@@ -4,6 +4,8 @@
 #include "platform/Clocks.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
 
@@ -147,4 +149,5 @@ void CDEPFaderEventLearn::HandleIdle()
         else
             pSelector->SetValue(pSelector->GetPresetValue());
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "platform/Shared.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 class CCTRLMIDICtrlSelect;
 class __KolxDictionary;
 
@@ -44,3 +46,4 @@ private:
     TShared<bool> m_bLearning{ false };
     TShared<double> m_dLastActivity; // seconds
 };
+}

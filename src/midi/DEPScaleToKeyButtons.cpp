@@ -1,6 +1,8 @@
 #include "midi/DEPScaleToKeyButtons.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CDEPScaleToKeyButtons::CDEPScaleToKeyButtons(CPlugInShell* pShell, long lScale, long lRoot, long lFirstKey)
@@ -76,4 +78,5 @@ void CDEPScaleToKeyButtons::SetCNormalizedCustomScale(int iMask)
         if (iMask >> KeyOfNote(k - Root()) & 1)
             keys.insert(k);
     SetCustom(keys);
+}
 }

@@ -3,6 +3,8 @@
 #include "platform/MusicTheory.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Keeps a scale's root and type and twelve key buttons in agreement: a scale lights its buttons, and a button makes a
 // scale of the user's own, unless a known scale has the same notes
 class CDEPScaleToKeyButtons : public CDEPDependency
@@ -27,3 +29,4 @@ private:
     TShared<CScaleHeavy> m_Scale;
     TShared<unsigned> m_uCustomKeys{ 0 };
 };
+}

@@ -5,6 +5,8 @@
 #include <atomic>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum EFreezerParam : int { kRecord = 1, kNumParams };
 } // namespace
@@ -182,6 +184,7 @@ void const* CMidiFreezerShell::TakeRegion()
     pRegion->Put("Regionlength", KolxNumberWithLong(lEnd));
     pRegion->Set("Events", pEvents.Get());
     return VXPlugInUserDataCpp_Dictionary(pRegion.Get());
+}
 }
 
 CPlugInShell* NewInstanceCMidiFreezerShell() { return new CMidiFreezerShell; }

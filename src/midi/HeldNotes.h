@@ -3,6 +3,8 @@
 #include "platform/MidiControllers.h"
 #include "platform/MidiEvent.h"
 
+inline namespace vxdsp {
+
 // A note that an effect has sent on, perhaps at another pitch
 struct THeldNote
 {
@@ -112,4 +114,5 @@ inline bool IsPanic(CMidiEvent<ZeroExtension> const& event)
 inline bool IsInRange(int i, int iFirst, int iLast)
 {
     return iFirst <= iLast ? i >= iFirst && i <= iLast : i >= iFirst || i <= iLast;
+}
 }

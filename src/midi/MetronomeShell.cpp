@@ -3,6 +3,8 @@
 #include "platform/MusicalContext.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum EMetronomeParam : int { kChannel = 1, kBarNote, kBarVelocity, kBeatNote, kBeatVelocity, kNumParams };
 } // namespace
@@ -103,5 +105,6 @@ private:
     bool m_bAtCycleEnd = false;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCMidiMetronomeShell() { return new CMidiMetronomeShell; }

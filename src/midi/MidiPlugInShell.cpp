@@ -1,5 +1,7 @@
 #include "midi/MidiPlugInShell.h"
 
+inline namespace vxdsp {
+
 static constexpr uint32_t kFaderTag = 0x46414445;
 static constexpr char const* kFaderKeys[] = { "FaderEventID", "FaderEventCtrlIndex", "manufacturerID", "plugInID",
                                               "subID" };
@@ -114,4 +116,5 @@ void CMidiPlugInShell::OnExecute(TProcessInfo* pInfo)
         }
         pInfo->m_pEventSink->MidiEvent(&event);
     }
+}
 }

@@ -5,6 +5,8 @@
 #include <array>
 #include <map>
 
+inline namespace vxdsp {
+
 // Base of the MIDI effects: events come in, and the events that ProcessMidi makes of them go to the host when their
 // time has come. An effect may also turn knobs of other plug-ins, with fader events: the host tells which ones in a
 // dictionary for each slot.
@@ -63,3 +65,4 @@ private:
 
 // The number under a key; iElse if there is none
 int32_t NumberInDict(__KolxDictionary const* pDictionary, char const* pKey, int32_t iElse);
+}

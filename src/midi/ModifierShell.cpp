@@ -7,6 +7,8 @@
 #include "params/ScaleControllers.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
 
@@ -336,6 +338,7 @@ bool CMidiModifierShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent
         vOut.push_back(event);
     }
     return true;
+}
 }
 
 CPlugInShell* NewInstanceCMidiModifierShell() { return new CMidiModifierShell; }

@@ -15,6 +15,8 @@
 #include <climits>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
 
@@ -713,6 +715,7 @@ bool CMidiModulationShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEve
         vOut.push_back(event);
     }
     return true;
+}
 }
 
 CPlugInShell* NewInstanceCMidiModulationShell() { return new CMidiModulationShell; }

@@ -5,6 +5,8 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include "params/DEPMIDICtrlLearn.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
 
@@ -165,6 +167,7 @@ void const* CMidiMonitorShell::OnGetProperty(void const* pID)
             pAnswer->Set(pShare.Get(), pShare.Get());
         });
     return VXPlugInUserDataCpp_Dictionary(pAnswer.Get());
+}
 }
 
 CPlugInShell* NewInstanceCMidiMonitorShell() { return new CMidiMonitorShell; }

@@ -2,6 +2,8 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include "platform/MidiEvent.h"
 
+inline namespace vxdsp {
+
 // Makes the event, on channel 1, that sets a controller or bend back to neutral after an effect has moved it. iKind: as
 // in the selectors. False: there is nothing to set back.
 inline bool MakeNeutral(int iKind, long lTime, CMidiEvent<ZeroExtension>& event)
@@ -20,4 +22,5 @@ inline bool MakeNeutral(int iKind, long lTime, CMidiEvent<ZeroExtension>& event)
     else
         return false;
     return true;
+}
 }

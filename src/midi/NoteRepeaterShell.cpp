@@ -8,6 +8,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -243,6 +245,7 @@ void CMidiNoteRepeaterShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
         m_Repeats.In(event, false);
     }
     m_dClock += dUnits * double(lFrames);
+}
 }
 
 CPlugInShell* NewInstanceCMidiNoteRepeaterShell() { return new CMidiNoteRepeaterShell; }

@@ -8,6 +8,8 @@
 #include <cmath>
 #include <random>
 
+inline namespace vxdsp {
+
 using S = CCTRLMIDICtrlSelect;
 
 namespace {
@@ -232,6 +234,7 @@ void CMidiRandomizerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
             if (THeldNote note; m_Held.TakeEnded(event, note))
                 event.SetData1(note.m_iSent);
     }
+}
 }
 
 CPlugInShell* NewInstanceCMidiRandomizerShell() { return new CMidiRandomizerShell; }

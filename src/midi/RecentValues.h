@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // The last values that the audio thread has made, for an editor that looks now and then. The oldest are forgotten.
 template <size_t uRoom> class CRecentValues
 {
@@ -26,3 +28,4 @@ private:
     TShared<uint8_t> m_auValues[uRoom];
     TShared<uint32_t> m_uMade{ 0 }, m_uSeen{ 0 }, m_uTold{ 0 };
 };
+}

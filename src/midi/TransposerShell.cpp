@@ -4,6 +4,8 @@
 #include "midi/MidiPlugInShell.h"
 #include "params/CTRLMenu.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -234,6 +236,7 @@ bool CMidiTransposerShell::OnSetSettings(void const* pBlob, long lSize, long)
         reader.FindChunk(kScaleTag) && reader.GetBytesLeft() == 4 ? reader.ReadInt32() : 0);
     LoadValues(setting);
     return true;
+}
 }
 
 CPlugInShell* NewInstanceCMidiTransposerShell() { return new CMidiTransposerShell; }

@@ -4,6 +4,8 @@
 #include "midi/RecentValues.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -192,6 +194,7 @@ void const* CMidiVelocityDynamicShell::OnGetProperty(void const* pID)
     case kThresholdPoint: return KolxLend(KolxNumberWithFloat(level(int(CtrlValue(kThreshold)))));
     default: return CMidiPlugInShell::OnGetProperty(pID);
     }
+}
 }
 
 CPlugInShell* NewInstanceCMidiVelocityDynamicShell() { return new CMidiVelocityDynamicShell; }

@@ -14,6 +14,8 @@
 #include <stdexcept>
 #include <string_view>
 
+inline namespace vxdsp {
+
 void CNamedObj::GetName(char* pBuffer, unsigned long uSize) const
 {
     if (!pBuffer || !uSize)
@@ -551,4 +553,5 @@ void CCTRLController::Description(bool bVerbose)
 {
     if (bVerbose)
         std::fprintf(stderr, "%s: %f %s\n", m_pName, double(GetValue()), GetUnitString());
+}
 }

@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CDEPDependency;
 
 // Names of a parameter. The texts belong to the caller and must live as long as this object; all but the name may be
@@ -219,3 +221,4 @@ private:
     TShared<int> m_iDecimals{ -1 };            // for "%f"; found with the first text
     std::vector<CDEPDependency*> m_avRules[4]; // filter, update, mouse, preset
 };
+}

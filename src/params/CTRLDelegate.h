@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/PlugInTypes.h"
 
+inline namespace vxdsp {
+
 // How a parameter reaches the plug-in that owns it
 class CCTRLDelegate
 {
@@ -42,3 +44,4 @@ public:
     void SetValuesTouched(bool) override {}
     long GetLastBlockPosition() override { return 0; }
 };
+}

@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using S = CCTRLMIDICtrlSelect;
 
 // Entries with names of their own; other control changes show their number
@@ -202,4 +204,5 @@ char const* CCTRLMIDICtrlSelect::MapFaderPosToShortString(long p) const
         return nullptr;
     TEntry const& entry = EntryData()[m_vEntries[p].m_lNumber];
     return entry.m_lNumber == kLearned && *m_aLearnedShortName ? m_aLearnedShortName : entry.m_pShortName;
+}
 }

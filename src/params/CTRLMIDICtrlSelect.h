@@ -2,6 +2,8 @@
 #include "platform/Shared.h"
 #include "params/CTRLController.h"
 
+inline namespace vxdsp {
+
 // Chooses a MIDI message. Values are entry numbers: -1 off, 0 to 127 control changes, from 128 on the others.
 class CCTRLMIDICtrlSelect : public CCTRLController
 {
@@ -82,3 +84,4 @@ private:
     bool m_bShortTexts;
     char m_aLearnedName[256] = "", m_aLearnedShortName[256] = "";
 };
+}

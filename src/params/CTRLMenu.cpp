@@ -8,6 +8,8 @@
 #include <cstdio>
 #include <cstring>
 
+inline namespace vxdsp {
+
 static char const* const kNoteNames[12] = { "C", "C\u266F|D\u266D", "D", "D\u266F|E\u266D", "E", "F", "F\u266F|G\u266D",
                                             "G", "G\u266F|A\u266D", "A", "A\u266F|B\u266D", "B" };
 
@@ -273,4 +275,5 @@ bool CCTRLText::MapFaderPosToString(char* pBuffer, unsigned long uSize, long)
     if (pBuffer && uSize)
         std::snprintf(pBuffer, uSize, "%s", m_sText.c_str());
     return true;
+}
 }

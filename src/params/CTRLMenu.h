@@ -2,6 +2,8 @@
 #include "params/CTRLController.h"
 #include <utility>
 
+inline namespace vxdsp {
+
 class __KolxString;
 
 // Chooses one of several named entries; a position is an entry
@@ -112,3 +114,4 @@ public:
 private:
     std::string m_sText;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CDEPDependency::~CDEPDependency()
 {
     for (TWatched const& watched : m_vWatched)
@@ -64,4 +66,5 @@ void CDEPDependency::ControllerReplaced(CCTRLController* pOld, CCTRLController* 
             if (pNew && watched.m_iFlags)
                 pNew->SetFlag(watched.m_iFlags);
         }
+}
 }

@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <vector>
 
+inline namespace vxdsp {
+
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
@@ -60,5 +62,6 @@ private:
     };
     std::vector<TWatched> m_vWatched;
 };
+}
 
 #pragma GCC diagnostic pop

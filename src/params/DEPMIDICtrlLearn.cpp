@@ -4,6 +4,8 @@
 #include "platform/Clocks.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static bool LearnPosition(C* pSelector, long& lPosition)
@@ -133,4 +135,5 @@ void CDEPMIDICtrlLearn::HandleIdle()
         else if (!bLearned)
             pSelector->SetValue(pSelector->GetPresetValue());
     }
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/Shared.h"
 #include <cstdint>
 
+inline namespace vxdsp {
+
 class CCTRLMIDICtrlSelect;
 
 // MIDI learn: a selector set to its learn entry takes the first control that the user moves over a wide enough range.
@@ -53,3 +55,4 @@ private:
     uint32_t m_uSeenRound = 0;
     TShared<uint64_t> m_uLearned{ 0 }; // the round, and the kind + 1 (0: none)
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstdio>
 
+inline namespace vxdsp {
+
 CDEPValueString::CDEPValueString(CPlugInShell* pShell) : CDEPDependency(Need(pShell)) {}
 
 void CDEPValueString::RegisterStringServer(CCTRLController* pController, char const* pBase, char const* pBefore,
@@ -98,4 +100,5 @@ void CDEPValueString::ControllerReplaced(CCTRLController* pOld, CCTRLController*
     for (TEntry& entry : m_vServers)
         entry.m_Server.m_pController = Watched(entry.m_iWatched);
     std::erase_if(m_vServers, [](TEntry const& entry) { return !entry.m_Server.m_pController; });
+}
 }

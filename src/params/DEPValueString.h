@@ -2,6 +2,8 @@
 #include "params/DEPDependency.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Composes texts from the values of parameters, such as "Ctrl A (Mod Wheel)", and updates the parameters whose menus or
 // labels show these texts
 class CDEPValueString : public CDEPDependency
@@ -41,3 +43,4 @@ private:
     std::vector<int> m_vUsers; // by the numbers that Watch answered
     TShared<bool> m_bWaits{ false };
 };
+}

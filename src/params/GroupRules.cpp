@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <new>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 static constexpr int kLeadsAndLed = C::kFlagLeads | C::kFlagLed;
 
@@ -297,4 +299,5 @@ void CDEPModelLink::UpdateRequest(long lIndex, long, long lMode, EventSource)
             Watched(pair.m_iSwitch)->GetValue() != 0.0f)
             Watched(pair.m_iTarget)->SetValue(kValues[i][iModel], lMode);
     }
+}
 }

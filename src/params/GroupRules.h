@@ -3,6 +3,8 @@
 #include "platform/Shared.h"
 #include <span>
 
+inline namespace vxdsp {
+
 // Rules that make several parameters act as one
 
 // Shows a menu as a row of radio buttons. The menu itself is hidden.
@@ -110,3 +112,4 @@ private:
     };
     TPair m_aPairs[4];
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CDEPAutoOff::CDEPAutoOff(CPlugInShell* pShell, long lButton, float fOff, bool bWaitForRelease)
@@ -264,4 +266,5 @@ bool CDEPGraphPreviewOnTouch::MouseRequest(long lIndex, bool bDown)
     if (bDown && IsWatched(0, lIndex))
         m_pShell->AutomationCallback(-1, kHintTouchBegins, -1, kSourceLibrary);
     return true;
+}
 }

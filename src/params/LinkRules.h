@@ -4,6 +4,8 @@
 #include "platform/Shared.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // The small rules that many plug-ins share. Controllers are named by their index in the plug-in; constructors throw
 // std::invalid_argument when one is missing.
 
@@ -145,3 +147,4 @@ public:
     CDEPGraphPreviewOnTouch(CPlugInShell* pShell, long lCtrl);
     bool MouseRequest(long lIndex, bool bDown) override;
 };
+}

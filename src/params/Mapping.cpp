@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <limits>
 
+inline namespace vxdsp {
+
 static float FloatAt(__KolxDictionary const* p, char const* pKey) { return float(DoubleFromKolxNumber(p->Get(pKey))); }
 
 CMapping::CMapping(__KolxDictionary const* pDictionary) : m_pName(KolxCast<__KolxString>(pDictionary->Get("Name")))
@@ -144,4 +146,5 @@ bool CMappingStringFormatter::MapStringToFaderPos(char const* pText, long& lPosi
         }
     }
     return true;
+}
 }

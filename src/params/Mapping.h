@@ -7,6 +7,8 @@
 #include <map>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CCTRLController;
 class CDEPDependency;
 
@@ -69,3 +71,4 @@ private:
     CCTRLController* m_pDriver;
     CMapping* m_pMapping;
 };
+}

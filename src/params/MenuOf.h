@@ -2,6 +2,8 @@
 #include "params/ParamTable.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // The menu of a table whose rows have an m_pName: { .sharedMenu = kMenuOf<kTimes> }
 template <auto const& kRows>
 static constexpr auto kMenuOf = [] {
@@ -10,3 +12,4 @@ static constexpr auto kMenuOf = [] {
         a[i] = { kRows[i].m_pName };
     return a;
 }();
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CMultiMapping::CMultiMapping(__KolxArray const* pMappings, __KolxString const* pName) : m_pName(pName)
@@ -275,4 +277,5 @@ bool CDEPMultiMapping::MouseRequest(long, bool bDown)
     if (Watched(kB))
         Watched(kB)->ChangeMouseState(bDown, nullptr, -1);
     return false;
+}
 }

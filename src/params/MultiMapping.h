@@ -3,6 +3,8 @@
 #include "params/Mapping.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 class CArchiver;
 class CUnArchiver;
 
@@ -145,3 +147,4 @@ private:
     CMultiMapping m_Mapping;
     KolxRef<__KolxNumber const> m_pEmitter;
 };
+}

@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CDEPMultiMappingSelector::CDEPMultiMappingSelector(CPlugInShell* pShell, long lPad, long lSelect, long lLock,
@@ -264,4 +266,5 @@ void CDEPMultiMappingSelector::UpdateRequest_XY(long lPosition, TRequest const& 
     } else if (r.m_lIndex == m_aIDs[kLock] && !bMotion) {
         m_Row.Lock(unsigned(m_iSlot));
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "params/MultiMapping.h"
 
+inline namespace vxdsp {
+
 // Plays a row of multi-mappings from a touch pad. A menu selects the slot, the pad's axis sets its amount. Without a
 // motion axis ("Z mode") a locked slot keeps the highest amount, and motion holds it at full amount; with one ("XY
 // mode") a slot in motion follows that axis instead of the pad.
@@ -49,3 +51,4 @@ private:
     CSharedMultiMapping& m_Row;
     KolxRef<__KolxNumber const> m_pEmitter, m_pMotion;
 };
+}

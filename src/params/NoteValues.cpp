@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+inline namespace vxdsp {
+
 tSyncEntryData const CNoteValues::s_aDefault[kNumDefault] = {
     { 1.0f / 96, "1/64t" }, { 1.0f / 64, "1/64" },   { 1.0f / 48, "1/32t" }, { 3.0f / 128, "1/64d" }, { 1.0f / 32, "1/32" },  { 1.0f / 24, "1/16t" },
     { 3.0f / 64, "1/32d" }, { 1.0f / 16, "1/16" },   { 1.0f / 12, "1/8t" },  { 3.0f / 32, "1/16d" },  { 1.0f / 8, "1/8" },    { 1.0f / 6, "1/4t" },
@@ -85,4 +87,5 @@ float CNoteValues::ToFree(float fValue, char const* pUnit, TTempo const& tempo) 
         fValue < m_fBarValue ? double(fValue) * tempo.dFourFourMs : tempo.dBarMs * double(fValue) / double(m_fBarValue);
     const double dUnit = MsPerUnit(pUnit);
     return float(dUnit > 0.0 ? dMs / dUnit : 1000.0 / dMs);
+}
 }

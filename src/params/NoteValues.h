@@ -1,6 +1,8 @@
 #pragma once
 #include "params/SyncEntry.h"
 
+inline namespace vxdsp {
+
 class CCTRLDelegate;
 
 // The note values of a tempo-synced parameter along its fader
@@ -38,3 +40,4 @@ private:
     float m_fBarValue;
     bool m_bBackwards;
 };
+}

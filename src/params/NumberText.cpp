@@ -10,6 +10,8 @@
 #include <cstring>
 #include <string>
 
+inline namespace vxdsp {
+
 int PrintNumber(char* pBuffer, unsigned long uSize, char const* pFormat, ...)
 {
     const CPlainLocale plain;
@@ -79,4 +81,5 @@ ETextFit FitOfText(char const* pEntry, char const* pTyped)
             return kFitsBeginning;
     }
     return strcasestr(pEntry, pTyped) ? kFitsInside : kFitsNot;
+}
 }

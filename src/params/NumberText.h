@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Numbers as text with a decimal point, whatever locale the host has set
 
 int PrintNumber(char* pBuffer, unsigned long uSize, char const* pFormat, ...) __attribute__((format(printf, 3, 0)));
@@ -19,3 +21,4 @@ enum ETextFit : int {
     kFitsWhole
 };
 ETextFit FitOfText(char const* pEntry, char const* pTyped); // never answers kFitsValue
+}

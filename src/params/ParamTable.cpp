@@ -6,6 +6,8 @@
 #include <cstring>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static std::unique_ptr<CCTRLController> MakeMenu(TParamRow const& r, CCTRLDelegate* p)
 {
     const std::span<TParamEntry const> entries =
@@ -105,4 +107,5 @@ std::unique_ptr<CCTRLController> MakeController(TParamRow const& row, CCTRLDeleg
     if (m.finish)
         m.finish(*pCtrl);
     return pCtrl;
+}
 }

@@ -6,6 +6,8 @@
 #include <memory>
 #include <span>
 
+inline namespace vxdsp {
+
 class CCTRLController;
 class CCTRLDelegate;
 
@@ -81,3 +83,4 @@ struct TParamRow
 };
 
 std::unique_ptr<CCTRLController> MakeController(TParamRow const& row, CCTRLDelegate* pDelegate);
+}

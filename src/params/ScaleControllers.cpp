@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static bool IsWhole(float f) { return f == std::floor(f + 0.5f); }
 static bool Inside(long lPosition, long lMax) { return lPosition >= 0 && lPosition <= lMax; }
 
@@ -366,4 +368,5 @@ void CCTRLFix::SetFaderPosition(long, long lMode, CDEPDependency*, long, EventSo
 {
     if (lMode == kModeHost || lMode == kModeHostText || IsLoading(lMode))
         m_pDelegate->ControlChange(GetIndex(), eSource);
+}
 }

@@ -2,6 +2,8 @@
 #include "framework/Interpolator.h"
 #include "params/CTRLController.h"
 
+inline namespace vxdsp {
+
 // The numeric parameters: each kind is a scale between fader positions and values. Until the owner sets a preset, it is
 // the first value of the scale, but 0 for Poly2, Volume and Table.
 
@@ -185,3 +187,4 @@ private:
     TShared<bool> m_bNewValue{ false }; // the fader's position now has another value
     float m_fLimit;                     // typed values stay below Nyquist
 };
+}

@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "platform/MainLoop.h"
 
+inline namespace vxdsp {
+
 void CSentMoment::Set(CPlugInShell const& shell)
 {
     m_uBlock = shell.GetNumBlocks();
@@ -11,4 +13,5 @@ void CSentMoment::Set(CPlugInShell const& shell)
 bool CSentMoment::IsNow(CPlugInShell const& shell) const
 {
     return m_dTime >= 0.0 && m_uBlock == shell.GetNumBlocks() && MainLoop::CoarseNow() < m_dTime + 1.0;
+}
 }

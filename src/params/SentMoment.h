@@ -2,6 +2,8 @@
 #include "platform/Shared.h"
 #include <cstdint>
 
+inline namespace vxdsp {
+
 class CPlugInShell;
 
 // When a host last sent a parameter something. Everything that it sends before the same block counts as one moment,
@@ -18,3 +20,4 @@ private:
     // Seconds; a moment ends after a second, because a host may have stopped processing blocks
     TShared<double> m_dTime{ -1.0 };
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 // One decade of each series of preferred numbers, times 10 (ISO 3)
 struct TSeries
@@ -191,4 +193,5 @@ CCTRLTable* CCTRLTable::CreateAutoFilterTable(CCTRLDelegate* pDelegate, float fS
                                           0.001f);
     return new CCTRLTable("LFO Rate", "Rate", "Hz", long(vTable.size()) - 1, pDelegate, false, "#5.3", vTable,
                           fSampleRate);
+}
 }

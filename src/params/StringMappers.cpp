@@ -9,6 +9,8 @@
 #include <cstring>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 namespace {
 // Metric prefixes by the number of digits before the point. m_dFactor is a double, so that a thousandth of 3000 becomes
 // exactly 3 in float.
@@ -277,4 +279,5 @@ bool CCTRLDecibelNumberFormatter::ReadValue(char const* pText, float& fValue)
         return false;
     fValue = m_fReference * std::pow(10.0f, fValue / 20.0f);
     return true;
+}
 }

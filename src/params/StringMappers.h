@@ -3,6 +3,8 @@
 #include "params/CTRLController.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Shows and reads a controller's values in another range or form
 
 class CCTRLFaderposStringMapperImpl : public CCTRLFaderposStringMapper
@@ -124,3 +126,4 @@ public:
 private:
     float m_fReference;
 };
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Classes that may take over a controller's texts; a controller owns at most one object of each.
 
 // Both directions between fader position and text
@@ -25,3 +27,4 @@ public:
     // them, too.
     virtual bool ReadValue(char const* pText, float& fValue);
 };
+}

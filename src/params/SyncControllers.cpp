@@ -6,6 +6,8 @@
 #include <cstdio>
 #include <cstring>
 
+inline namespace vxdsp {
+
 template <class TFree> float TSynced<TFree>::Converted(float f, CNoteValues::TTempo const& tempo) const
 {
     char const* const pUnit = CCTRLController::GetUnitString(); // the unit itself, even if the last text shown had none
@@ -219,4 +221,5 @@ bool CCTRLSyncLfo::MapStringToFaderPos(char const* pText, long& p)
             }
         }
     return CCTRLController::MapStringToFaderPos(pText, p);
+}
 }

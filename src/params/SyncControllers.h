@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Times and rates that run free or locked to the host's tempo, in note values
 
 // A free scale that CDEPHandlePolySync switches to note values. Position, texts and unit then come from the table.
@@ -131,3 +133,4 @@ private:
     TShared<bool> m_bSyncPositions{ true };
     TShared<long> m_lShown{ -1 }; // position of the text that was asked for last; the next unit asked for belongs to it
 };
+}

@@ -5,6 +5,8 @@
 #include <new>
 #include <utility>
 
+inline namespace vxdsp {
+
 // A zeroed, 64-byte aligned array of numbers that owns its memory. Sized at set-up, never on the audio thread.
 template <class T> class CAlignedBuffer
 {
@@ -64,3 +66,4 @@ private:
     T* m_p = nullptr;
     size_t m_uCount = 0;
 };
+}

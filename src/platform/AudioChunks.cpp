@@ -7,6 +7,8 @@
 #include <unistd.h>
 #include <vector>
 
+inline namespace vxdsp {
+
 static constexpr int64_t kMaxFillers = 1 << 20; // bytes; beyond that the file is written anew without them
 static constexpr int64_t kMaxChunk = 1 << 30;
 static constexpr int64_t kLongLengths = 28; // the filler behind a WAVE file's header that leaves room for long lengths
@@ -205,4 +207,5 @@ void tagging::SwapBasicTaggingChunkToBig(void* pBody)
 {
     static constexpr int kWidths[] = { 4, 4, 4, 2, 2, 2 };
     SwapData(pBody, kWidths, 6);
+}
 }

@@ -2,6 +2,8 @@
 #include "platform/FileRef.h"
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // A named piece of data that travels in a sound file. A body that was read comes from new[], and the reader deletes it.
 struct CChunkData
 {
@@ -23,4 +25,5 @@ short CFileUtilRemoveData(CFileRef const& file, CChunkData const& chunk, char co
 
 namespace tagging {
 void SwapBasicTaggingChunkToBig(void* pBody); // swaps the first fields of its 84 bytes
+}
 }

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <cstring>
 
+inline namespace vxdsp {
+
 static constexpr long kMaxChannels = 64, kMaxChunks = 10000;
 
 namespace {
@@ -264,4 +266,5 @@ std::string MakeAudioHeader(uint32_t uType, TPCMFormat const& format, int64_t ll
     if (uType == kAudioFileTypeWave)
         return MakeWaveHeader(format, uint64_t(llFrames), uint64_t(llBytesBehind));
     return MakeAIFFHeader(uType, format, uint64_t(llFrames), uint64_t(llBytesBehind));
+}
 }

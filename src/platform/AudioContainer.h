@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Four characters as a number, the first one in the highest byte
 constexpr uint32_t FourCC(char const (&a)[5])
 {
@@ -55,3 +57,4 @@ struct TAudioContainer
 
 // The start of a new file up to its first sample, for llFrames frames; WAVE becomes RF64 if 4 GB are not enough
 std::string MakeAudioHeader(uint32_t uType, TPCMFormat const& format, int64_t llFrames, int64_t llBytesBehind);
+}

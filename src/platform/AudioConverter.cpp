@@ -8,6 +8,8 @@
 #include <new>
 #include <vector>
 
+inline namespace vxdsp {
+
 namespace {
 constexpr double kPhases = 256.0; // filter rows per period of the lower rate
 constexpr long kRoom = 2048;      // input frames that the buffers hold beyond the filter's reach
@@ -261,4 +263,5 @@ AudioConverterPriming AudioConverterGetPriming(AudioConverter* p)
         return { 0, 0 };
     const unsigned uReach = unsigned(std::ceil(p->Design().dReach * std::max(1.0, p->out.rate / p->in.rate)));
     return { uReach, uReach };
+}
 }

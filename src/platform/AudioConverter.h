@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Sample-rate converter for 32-bit float, one buffer per channel, any two rates. It pulls its input. Output frame k
 // lies at the input time k * in / out + phase: there is no delay, before the first input frame the signal counts as
 // zero, and a caller whose input has ended delivers silence. Only creation, the first Reset or Fill, and a changed
@@ -52,3 +54,4 @@ int AudioConverterFill(AudioConverter* p, AudioConverterInputProc pInput, void* 
 int AudioConverterSet(AudioConverter* p, EAudioConverterProperty eProperty, double dValue);
 double AudioConverterGet(AudioConverter* p, EAudioConverterProperty eProperty);
 AudioConverterPriming AudioConverterGetPriming(AudioConverter* p);
+}

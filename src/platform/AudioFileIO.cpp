@@ -11,6 +11,8 @@
 #include <cstring>
 #include <new>
 
+inline namespace vxdsp {
+
 static constexpr long kPiece = 16384; // frames that are converted at a time
 // Other rates are damage, and would make later computations explode
 static constexpr long kMinRate = 1000, kMaxRate = 1000000;
@@ -400,4 +402,5 @@ unsigned CFileUtilFileType(CFileRef const& file)
         if (IsOneOf(sExtension, { p->m_pExtension }))
             return p->m_uType;
     return 0;
+}
 }

@@ -6,6 +6,8 @@
 #include <memory>
 #include <mutex>
 
+inline namespace vxdsp {
+
 struct CChunkData;
 
 // What a sound file says about itself
@@ -99,3 +101,4 @@ struct TAudioFileExtension
     unsigned m_uType;
 };
 extern const TAudioFileExtension CFileUtilAudioFileExtensions[]; // ended by an empty one
+}

@@ -6,6 +6,8 @@
 #include <map>
 #include <type_traits>
 
+inline namespace vxdsp {
+
 static constexpr int64_t kMaxBody = 1 << 24;
 static constexpr size_t kRegionMark = 28; // bytes of a marker within a region of a native file
 
@@ -334,4 +336,5 @@ short WriteLoopAndKey(CAudioFileIO& file, int64_t llLoopStart, int64_t llLoopEnd
                        : uType == kAudioFileTypeNative ? WriteNativeMusic
                                                        : WriteAIFFMusic;
     return write(file, bLoop, uint32_t(llLoopStart), uint32_t(llLoopEnd), iRootKey);
+}
 }

@@ -6,6 +6,8 @@
 #include <cstring>
 #include <memory>
 
+inline namespace vxdsp {
+
 static constexpr uint32_t kOverviewChunk = FourCC("OVRV");
 
 MDOverview::MDOverview(long lFrames) : m_vBytes(size_t(SizeFor(lFrames)))
@@ -47,4 +49,5 @@ bool WriteOverviewToAudioFile(CFileRef const& file, MDOverview const& overview)
     std::vector<unsigned char> v(overview.m_vBytes.begin(), overview.m_vBytes.end());
     const CChunkData chunk{ .data = v.data(), .size = long(v.size()), .identifier = kOverviewChunk };
     return CFileUtilAddData(file, chunk, nullptr, 0, nullptr) == 0;
+}
 }

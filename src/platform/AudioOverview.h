@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CFileRef;
 
 // A sound's waveform for display: for every 256 frames the smallest and the largest sample of all channels
@@ -31,3 +33,4 @@ private:
 // False: there is none of this length
 bool ReadOverviewFromAudioFile(CFileRef const& file, long lFrames, MDOverview& out);
 bool WriteOverviewToAudioFile(CFileRef const& file, MDOverview const& overview);
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // The modified Bessel function of order 0, for Kaiser windows. The standard library's version isn't thread-safe: it
 // writes a variable that all threads share.
 inline double BesselI0(double x)
@@ -11,4 +13,5 @@ inline double BesselI0(double x)
         dSum += dTerm;
     }
     return dSum;
+}
 }

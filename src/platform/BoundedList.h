@@ -3,6 +3,8 @@
 #include <array>
 #include <cstddef>
 
+inline namespace vxdsp {
+
 // A list of at most N elements in its own memory, for the audio thread. Elements added to a full list are dropped.
 template <class T, size_t N> class TBoundedList
 {
@@ -51,3 +53,4 @@ private:
     std::array<T, N> m_aValues; // only the first m_uSize are set
     size_t m_uSize = 0;
 };
+}

@@ -10,6 +10,8 @@
 #include <map>
 #include <mutex>
 
+inline namespace vxdsp {
+
 namespace fs = std::filesystem;
 
 __KolxURL* __KolxURL::CreateFromPath(char const* pPath, bool bIsFolder)
@@ -213,4 +215,5 @@ __KolxString const* VXLocalizedKolxStringWithDefaultValue(char const* pKey, char
 __KolxString const* VXLocalizedKolxString(char const* pKey)
 {
     return VXLocalizedKolxStringWithDefaultValue(pKey, nullptr);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/Collections.h"
 
+inline namespace vxdsp {
+
 class __KolxURL final : public KolxObject
 {
 public:
@@ -59,3 +61,4 @@ __KolxString* VXCreateLocalizedKolxString(__KolxBundle const* pBundle, char cons
 __KolxString const* VXLocalizedKolxStringWithDefaultValue(char const* pKey, char const* pDefault,
                                                           __KolxBundle const* pBundle = KolxBundleLibrary());
 __KolxString const* VXLocalizedKolxString(char const* pKey);
+}

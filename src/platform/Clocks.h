@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Monotonic time in nanoseconds. Tests move it with MainLoop::Advance.
 uint64_t MonotonicTicks();
 inline uint64_t MonotonicTicksApprox() { return MonotonicTicks(); }
@@ -9,3 +11,4 @@ double MonotonicSeconds();
 double RealMonotonicSeconds();   // tests can't move it
 double CoarseMonotonicSeconds(); // RealMonotonicSeconds in steps of some milliseconds, which costs next to nothing
 double WallClockSeconds();       // since 1970
+}

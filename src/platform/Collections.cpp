@@ -9,6 +9,8 @@
 #include <cstring>
 #include <limits>
 
+inline namespace vxdsp {
+
 static constinit TForever<__KolxBoolean> s_True(true), s_False(false);
 static constinit TForever<__KolxNull> s_Null;
 __KolxBoolean const* const kKolxTrue = &*s_True;
@@ -529,4 +531,5 @@ void __KolxDictionary::ForEach(const std::function<void(void const*, void const*
 bool __KolxSet::Equals(const KolxObject& other) const
 {
     return other.Type() == KolxType::Set && KolxEqual(As<__KolxSet>(other).m_pItems.Get(), m_pItems.Get());
+}
 }

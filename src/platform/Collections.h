@@ -5,6 +5,8 @@
 #include <unordered_map>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Strings, numbers, truth values, bytes and containers. "Create" functions, KolxStringFormat and KolxNumberWith...
 // return a reference that the caller owns; everything else is borrowed. Containers retain what they hold. Not for the
 // audio thread, except reading an object that somebody else holds; but finding a dictionary's value by a plain text
@@ -234,3 +236,4 @@ private:
     __KolxSet() = default;
     KolxRef<__KolxDictionary> m_pItems = KolxAdopt(__KolxDictionary::CreateMutable());
 };
+}

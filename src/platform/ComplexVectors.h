@@ -2,6 +2,8 @@
 #include "platform/FFT.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 // Arithmetic on split complex vectors, for DSPSplitComplex and DSPDoubleSplitComplex. Every element is an ordinary
 // complex number here: with packed real spectra, the caller treats element 0 apart. Outputs may be inputs, except for
 // Split and Interleave.
@@ -108,5 +110,6 @@ template <class T, class S> inline void Interleave(const S& in, T* out, long str
             out[long(i) * stride] = in.re[i];
             out[long(i) * stride + 1] = in.im[i];
         }
+}
 }
 }

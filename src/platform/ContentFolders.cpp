@@ -5,6 +5,8 @@
 #include <strings.h>
 #include <filesystem>
 
+inline namespace vxdsp {
+
 static std::string Join(const std::string& sBase, char const* pComponent)
 {
     return VXPathUtils::addPathComponent(sBase, pComponent);
@@ -116,4 +118,5 @@ int VXContentIdentifier::identifyContentDir(VXPathClassifier& classifier)
     // Not stepped over, because callers ask next whose samples the folder holds
     const std::string s = classifier.nextComponent();
     return s.ends_with("Samples") || s.ends_with("Sampler Files") ? kSamples : 0;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <string>
 
+inline namespace vxdsp {
+
 class CFileRef;
 
 // Folders in which systems keep users' files. All folders of the user lie below PlatformConfig's home.
@@ -70,3 +72,4 @@ public:
     // 0: none of them. Steps over the folder, unless its name only ends in "Samples" or "Sampler Files".
     int identifyContentDir(VXPathClassifier& classifier);
 };
+}

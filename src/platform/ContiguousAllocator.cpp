@@ -1,6 +1,8 @@
 #include "platform/ContiguousAllocator.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CContiguousAllocator::Need(void* pArray, long lBuffers, long lLength, size_t uElement, TAssign pAssign)
 {
     size_t uBytes = 0;
@@ -37,4 +39,5 @@ void CContiguousAllocator::ExecuteAllocationAndUpdatePointers()
         for (long i = 0; i < request.m_lBuffers; ++i, p += request.m_uBytes)
             request.m_pAssign(request.m_pArray, i, p);
     m_Memory.Swap(memory);
+}
 }

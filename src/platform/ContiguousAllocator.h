@@ -3,6 +3,8 @@
 #include "platform/FFT.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Many buffers in one piece of memory, each 64-byte aligned:
 //     m_Allocator.NeedArrayOfBuffers(m_apLines, lChannels, lFrames);
 //     m_Allocator.NeedArrayOfBuffers(m_aSpectra, lChannels, lBins);
@@ -42,3 +44,4 @@ private:
     std::vector<TRequest> m_vRequests;
     CAlignedBuffer<unsigned char> m_Memory;
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // A position in a ring buffer. For callers outside the library.
 template <class T> class CyclicPointer
 {
@@ -38,3 +40,4 @@ private:
     T *m_p = nullptr, *m_pStart = nullptr;
     long m_lLength = 0;
 };
+}

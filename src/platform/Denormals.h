@@ -5,6 +5,8 @@
     #include <immintrin.h>
 #endif
 
+inline namespace vxdsp {
+
 // While such an object exists, this thread treats denormal numbers as zero, so that recursions that ring out cost no
 // time, and no calculation ends the process, even if the host has switched floating-point exceptions on. Its destructor
 // restores the mode that was set before.
@@ -60,3 +62,4 @@ public:
 private:
     std::fenv_t m_Mode;
 };
+}

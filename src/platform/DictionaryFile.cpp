@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstdio>
 
+inline namespace vxdsp {
+
 std::string MakeUUID()
 {
     const uint32_t a[] = { PlatformRandom32(), PlatformRandom32(), PlatformRandom32(), PlatformRandom32() };
@@ -64,4 +66,5 @@ std::vector<std::string> CDictionaryFile::Names() const
     for (auto const& pName : vNames)
         vTexts.push_back(pName->Text());
     return vTexts;
+}
 }

@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 std::string MakeUUID(); // random, 36 characters
 
 // Named dictionaries in a property-list file: a library that several plug-ins read and add to
@@ -31,3 +33,4 @@ private:
     CFileRef m_File;
     TEntries m_pEntries = TEntries::Adopt(__KolxDictionary::CreateMutable());
 };
+}

@@ -8,6 +8,8 @@
 #include <mutex>
 #include <type_traits>
 
+inline namespace vxdsp {
+
 namespace {
 #if defined(__AVX2__)
 constexpr size_t kLaneBytes = 32;
@@ -256,4 +258,5 @@ void FFTComplex(OpaqueFFTSetupD* pSetup, const DSPDoubleSplitComplex* pIn, const
                 unsigned log2n, int dir)
 {
     Complex<double>(pSetup, pIn, pOut, log2n, dir);
+}
 }

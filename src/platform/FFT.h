@@ -1,6 +1,8 @@
 #pragma once
 #include <cstddef>
 
+inline namespace vxdsp {
+
 // Complex vectors as two arrays, one of real and one of imaginary parts; they own no memory
 struct DSPSplitComplex
 {
@@ -59,4 +61,5 @@ inline void FFTComplex(OpaqueFFTSetup* pSetup, const DSPSplitComplex* pIO, unsig
 inline void FFTComplex(OpaqueFFTSetupD* pSetup, const DSPDoubleSplitComplex* pIO, unsigned log2n, int dir)
 {
     FFTComplex(pSetup, pIO, pIO, log2n, dir);
+}
 }

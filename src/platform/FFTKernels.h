@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The passes of the Fourier transform, for one element type T and W lanes. M complex points are seen as L = M / W rows
 // of W consecutive values: a transform down the rows works in all lanes at once, then one pass joins the lanes.
 // Included by FFT.cpp and FFTWide.cpp only.
@@ -370,5 +372,6 @@ template <class T, int M> void SmallComplex(const TPlan<T>&, const T* inRe, cons
                 outIm[i] = v.im;
             });
     }
+}
 }
 }

@@ -1,5 +1,7 @@
 #include "platform/FFTKernels.h"
 
+inline namespace vxdsp {
+
 // The kernels for registers of 64 bytes. This file is compiled for processors that have them; FFT.cpp checks the
 // processor first.
 #if defined(__AVX512F__)
@@ -17,3 +19,4 @@ template <class T> static bool SetKernels(TFFTPlan<T>&) { return false; }
 
 bool SetWideFFTKernels(TFFTPlan<float>& plan) { return SetKernels(plan); }
 bool SetWideFFTKernels(TFFTPlan<double>& plan) { return SetKernels(plan); }
+}

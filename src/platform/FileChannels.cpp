@@ -5,6 +5,8 @@
 #include <iterator>
 #include <numeric>
 
+inline namespace vxdsp {
+
 static constexpr int kL = SF_CHANNEL_MAP_LEFT, kR = SF_CHANNEL_MAP_RIGHT, kC = SF_CHANNEL_MAP_CENTER,
                      kLFE = SF_CHANNEL_MAP_LFE, kLb = SF_CHANNEL_MAP_REAR_LEFT, kRb = SF_CHANNEL_MAP_REAR_RIGHT,
                      kCb = SF_CHANNEL_MAP_REAR_CENTER, kLs = SF_CHANNEL_MAP_SIDE_LEFT, kRs = SF_CHANNEL_MAP_SIDE_RIGHT;
@@ -66,4 +68,5 @@ void CFileChannels::Arrange(float* pInterleaved, long lFrames) const
         for (size_t c = 0; c < uChannels; ++c)
             p[c] = vFrame[m_vOrder[c]];
     }
+}
 }

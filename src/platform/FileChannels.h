@@ -2,6 +2,8 @@
 #include <sndfile.h>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The speakers that a file's channels are for, if libsndfile reads it. Vorbis and Opus hold them as L C R Ls Rs LFE;
 // Arrange puts them into the order of other files, L R C LFE Ls Rs.
 class CFileChannels
@@ -17,3 +19,4 @@ private:
     std::vector<int> m_vSpeakers;
     std::vector<size_t> m_vOrder; // the file's channel for each arranged one; empty: the same order
 };
+}

@@ -1,5 +1,7 @@
 #include "platform/FilePathStorage.h"
 
+inline namespace vxdsp {
+
 static std::string WithoutSlash(std::string s)
 {
     if (s.ends_with('/'))
@@ -49,4 +51,5 @@ bool CFilePathStorage::SetFromPList(void const* p)
     // A path that isn't valid UTF-8 was stored without a text
     *this = CFilePathStorage(file, pText ? pText->Text().c_str() : file.GetPath());
     return true;
+}
 }

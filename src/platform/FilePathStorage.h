@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/FileRef.h"
 
+inline namespace vxdsp {
+
 // A file that a setting names: a reference, and the path as a text of its own
 class CFilePathStorage : public CFileRef
 {
@@ -20,3 +22,4 @@ public:
 private:
     std::string m_sText;
 };
+}

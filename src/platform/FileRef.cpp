@@ -10,6 +10,8 @@
 #include <filesystem>
 #include <mutex>
 
+inline namespace vxdsp {
+
 namespace fs = std::filesystem;
 
 bool CFileRef::operator==(CFileRef const& other) const
@@ -293,4 +295,5 @@ std::vector<unsigned char> ReadWholeFile(CFileRef const& file)
     if (!file.IsFile() || !ReadFileContent(file.ExpandedPath(), s))
         return {};
     return { s.begin(), s.end() };
+}
 }

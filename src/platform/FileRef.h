@@ -3,6 +3,8 @@
 #include "platform/Collections.h"
 #include <string>
 
+inline namespace vxdsp {
+
 enum tPathStyle : int { kPosixPath = 0 };
 enum tCFileRefPListCreationType : int { kFilePListPlain = 1 };
 
@@ -96,3 +98,4 @@ private:
     int m_iFile = -1;
 };
 std::vector<unsigned char> ReadWholeFile(CFileRef const& file); // empty if it can't be read
+}

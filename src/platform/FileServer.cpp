@@ -6,6 +6,8 @@
 #include <map>
 #include <new>
 
+inline namespace vxdsp {
+
 struct CFileServer::TFile
 {
     FileInfo m_Info;
@@ -105,4 +107,5 @@ std::vector<unsigned> CFileServer::UpdateAudioFileInfo(CFileRef const& now, CFil
                 vClients.push_back(uClient);
         }
     return vClients;
+}
 }

@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The sample files of an instrument's voices. Each file is loaded once, however many clients use it. After it was
 // edited, it is loaded again for new clients. Its audio stays in memory until the last client has let go. Main thread;
 // only the audio itself is read on the audio thread.
@@ -38,3 +40,4 @@ private:
     size_t m_uMaxFiles;
     unsigned m_uLastClient = 0, m_uRegistrations = 0;
 };
+}

@@ -9,6 +9,8 @@
 #include <stdexcept>
 #include <vector>
 
+inline namespace vxdsp {
+
 namespace fs = std::filesystem;
 
 bool ReadFileContent(const std::string& sPath, std::string& sContent)
@@ -85,4 +87,5 @@ std::string FileExtension(const std::string& sPath)
 {
     const std::string s = fs::path(sPath).extension().string();
     return s.empty() ? s : s.substr(1);
+}
 }

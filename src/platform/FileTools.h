@@ -3,6 +3,8 @@
 #include <string>
 #include <string_view>
 
+inline namespace vxdsp {
+
 bool ReadFileContent(const std::string& sPath, std::string& sContent);
 // Throws if the process can't open iCount more files. Plug-ins that would crash or stay silent without their files call
 // this first in their set-up.
@@ -27,3 +29,4 @@ bool ReplaceFile(const std::string& sPath, const std::function<bool(const std::s
 bool ReplaceFileContent(const std::string& sPath, std::string_view sContent);
 
 std::string FileExtension(const std::string& sPath); // without the dot
+}

@@ -9,6 +9,8 @@
 #include <cstring>
 #include <filesystem>
 
+inline namespace vxdsp {
+
 namespace fs = std::filesystem;
 
 static bool IsPackage(const std::string& sName)
@@ -96,4 +98,5 @@ const VXDirEntry* VXDirEntry::findFirstIdenticalFile(const void* pData, size_t u
             sContent.size() == uSize && std::memcmp(sContent.data(), pData, uSize) == 0)
             return &entry;
     return nullptr;
+}
 }

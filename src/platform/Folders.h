@@ -2,6 +2,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // An entry of a folder
 struct VXDirEntry
 {
@@ -31,3 +33,4 @@ struct VXDirEntry
     static const VXDirEntry* findFirstIdenticalFile(const void* pData, size_t uSize,
                                                     const std::vector<VXDirEntry>& vEntries);
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <utility>
 
+inline namespace vxdsp {
+
 // A static object that is never destroyed. While a process ends, threads may still play, and plug-ins that the host
 // keeps in static objects are deleted after the library's static objects. What they read must still be there.
 template <class T> union TForever
@@ -17,3 +19,4 @@ template <class T> union TForever
     T m_Object;
 };
 template <class T> TForever(T) -> TForever<T>;
+}

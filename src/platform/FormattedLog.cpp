@@ -2,6 +2,8 @@
 #include "platform/Paths.h"
 #include <cstdarg>
 
+inline namespace vxdsp {
+
 VXFormattedLog::~VXFormattedLog()
 {
     if (m_pFile)
@@ -35,4 +37,5 @@ void VXFormattedLog::write(char const* pFormat, ...)
         }
     }
     va_end(arguments);
+}
 }

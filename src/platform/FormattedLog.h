@@ -4,6 +4,8 @@
 #include <mutex>
 #include <string>
 
+inline namespace vxdsp {
+
 // A file to which long work writes what it does; off until startLoggingToFile. Not for the audio thread.
 class VXFormattedLog
 {
@@ -25,3 +27,4 @@ private:
     std::mutex m_Mutex; // protects the file
     FILE* m_pFile = nullptr;
 };
+}

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <memory>
 
+inline namespace vxdsp {
+
 // Computes a result from values that any thread may change, without waiting. Call Run after changing a TShared value
 // that compute() reads. If another thread is already computing, that thread computes once more, so the last result
 // includes every change.
@@ -101,3 +103,4 @@ private:
     }
     std::atomic<uintptr_t> m_uWaiting;
 };
+}

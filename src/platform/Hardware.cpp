@@ -4,6 +4,8 @@
 #include <set>
 #include <string>
 
+inline namespace vxdsp {
+
 unsigned long long HVHardwareUtilities::physicalRAM()
 {
     return static_cast<unsigned long long>(sysconf(_SC_PHYS_PAGES)) *
@@ -41,4 +43,5 @@ bool HasWideLanes()
 #else
     return false;
 #endif
+}
 }

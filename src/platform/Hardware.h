@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // What the machine is. For free memory see HVHardwareUtilities_HasEnoughMemoryFor in platform/SystemServices.h.
 class HVHardwareUtilitiesProtocol
 {
@@ -41,3 +43,4 @@ public:
 // Posted on the default notification centre when memory runs short; from level 1 on caches are emptied
 inline constexpr char kMemoryNotification[] = "VXHardwareDidReceiveMemoryNotification";
 inline constexpr char kMemoryNotificationLevel[] = "VXHardwareMemoryNotificationLevel"; // key in its user information
+}

@@ -4,6 +4,8 @@
 #include <functional>
 #include <memory>
 
+inline namespace vxdsp {
+
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
@@ -148,5 +150,6 @@ public:
 private:
     static bool Has(TAudioBusFormat e, long c) { return c >= 0 && c < NumChannelsForFormat(e); }
 };
+}
 
 #pragma GCC diagnostic pop

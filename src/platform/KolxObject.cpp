@@ -3,6 +3,8 @@
 #include <cstdio>
 #include <vector>
 
+inline namespace vxdsp {
+
 std::string KolxObject::Describe(int) const
 {
     char aText[40];
@@ -76,4 +78,5 @@ void KolxEmptyRootScope()
 {
     if (TLent& lent = Lent(); lent.m_iScopes == 0)
         lent.CutTo(0);
+}
 }

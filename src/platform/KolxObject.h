@@ -5,6 +5,8 @@
 #include <string>
 #include <utility>
 
+inline namespace vxdsp {
+
 enum class KolxType {
     Nothing, String, Number, Boolean, Null, Array, Dictionary, Set, Data, Date, URL, UUID, Bundle, Timer, Object
 };
@@ -116,3 +118,4 @@ private:
 void const* KolxLend(void const* p);
 template <class T> T const* KolxLendRef(KolxRef<T> ref) { return static_cast<T const*>(KolxLend(ref.Detach())); }
 void KolxEmptyRootScope(); // called by the main loop after each turn
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/Lanes.h"
 
+inline namespace vxdsp {
+
 // Min4 and Max4 for eight lanes
 #if defined(__AVX__)
 inline TFloat8 Min8(TFloat8 a, TFloat8 b) { return __builtin_ia32_minps256(a, b); }
@@ -19,3 +21,4 @@ inline TFloat4 MaxLanes(TFloat4 a, TFloat4 b) { return Max4(a, b); }
 inline TFloat8 MaxLanes(TFloat8 a, TFloat8 b) { return Max8(a, b); }
 inline bool AnyNegativeLane(TFloat4 v) { return AnyNegative4(v); }
 inline bool AnyNegativeLane(TFloat8 v) { return AnyNegative8(v); }
+}

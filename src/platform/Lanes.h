@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // A host may be compiled for older processors than the library: no call between them passes these types
 #pragma GCC diagnostic ignored "-Wpsabi"
 
@@ -113,4 +115,5 @@ inline void Transpose8(TFloat8* p)
         p[i] = __builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11);
         p[i + 4] = __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15);
     }
+}
 }

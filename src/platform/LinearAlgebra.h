@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+inline namespace vxdsp {
+
 // LAPACK and BLAS with 64-bit integers; matrices are stored column after column. The last arguments are the lengths of
 // the option texts. Only dgemv_ and dgesv_ are for the audio thread. The library doesn't export these functions:
 // elsewhere in a program the same names may stand for the usual version, with 32-bit integers.
@@ -133,5 +135,6 @@ template <class T> inline bool WienerLevinson(const T* r, const T* rhs, T* out, 
             out[k] += rest * errorFilter[m - k];
     }
     return true;
+}
 }
 }

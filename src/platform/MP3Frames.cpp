@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+inline namespace vxdsp {
+
 bool IsMP3(SF_INFO const& info)
 {
     const int iCoding = info.format & SF_FORMAT_SUBMASK;
@@ -195,4 +197,5 @@ SNDFILE* CMP3Frames::Open(SF_INFO& info)
     if (pFile && !m_bCounted)
         info.frames = llFrames * SamplesOf(m_uFirst);
     return pFile;
+}
 }

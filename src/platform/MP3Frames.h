@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+inline namespace vxdsp {
+
 bool IsMP3(SF_INFO const& info); // MPEG audio, layer 1 to 3, also within a WAV file
 
 // The frames of an MPEG audio file, laid end to end for libsndfile. By itself, libsndfile guesses their number if the
@@ -48,3 +50,4 @@ private:
     int64_t m_llNext = 0;   // where libsndfile reads next
     int64_t m_llBehind = 0; // bytes that libsndfile is told to expect beyond the real ones
 };
+}

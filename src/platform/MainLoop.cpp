@@ -10,6 +10,8 @@
 #include <thread>
 #include <vector>
 
+inline namespace vxdsp {
+
 namespace {
 struct TDelayed
 {
@@ -201,3 +203,4 @@ void MainLoop::Advance(double dSeconds)
 
 void MainLoop::Claim() { Loop().m_Thread = std::this_thread::get_id(); }
 bool IsMainThread() { return Loop().m_Thread == std::this_thread::get_id(); }
+}

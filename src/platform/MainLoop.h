@@ -2,6 +2,8 @@
 #include "platform/KolxObject.h"
 #include <functional>
 
+inline namespace vxdsp {
+
 // The process has one main run loop. It belongs to the thread that initialises the library for its host, in tests to
 // the one that runs the test. Nothing on it happens unless that thread pumps it.
 
@@ -43,3 +45,4 @@ void Advance(double dSeconds); // tests: moves the loop's clock and runs what is
 void Claim();                  // makes the calling thread the main thread
 }
 bool IsMainThread();
+}

@@ -8,6 +8,8 @@
 #include <map>
 #include <mutex>
 
+inline namespace vxdsp {
+
 static std::mutex s_Mutex;
 
 std::shared_ptr<const CMappedFile> CMappedFile::Open(std::string const& sPath)
@@ -43,4 +45,5 @@ void CMappedFile::Prefetch(size_t uFrom, size_t uBytes) const
     const size_t uEnd = uFrom < m_uSize ? uFrom + std::min(uBytes, m_uSize - uFrom) : 0;
     for (size_t i = uFrom / s_uPage * s_uPage; i < uEnd; i += s_uPage)
         (void)*static_cast<unsigned char const volatile*>(m_pBytes + i);
+}
 }

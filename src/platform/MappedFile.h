@@ -3,6 +3,8 @@
 #include <memory>
 #include <string>
 
+inline namespace vxdsp {
+
 // A whole file as read-only memory. Everybody who opens it at the same time shares it.
 class CMappedFile
 {
@@ -21,3 +23,4 @@ private:
     unsigned char const* m_pBytes;
     size_t m_uSize;
 };
+}

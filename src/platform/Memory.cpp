@@ -4,6 +4,8 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+inline namespace vxdsp {
+
 long PageSize()
 {
     static const long s_lSize = sysconf(_SC_PAGESIZE);
@@ -51,3 +53,4 @@ CSparseMemory::~CSparseMemory()
 }
 
 void CSparseMemory::Forget(size_t uFrom, size_t uBytes) { madvise(m_p + uFrom, uBytes, MADV_DONTNEED); }
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <cstddef>
 
+inline namespace vxdsp {
+
 long PageSize();
 
 // Before the audio thread reads a large buffer: asks the system for its pages and touches each of them, so that the
@@ -27,3 +29,4 @@ private:
     unsigned char* m_p = nullptr;
     size_t m_uBytes = 0;
 };
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Numbers of MIDI controllers that have a fixed meaning here
 enum EMidiController : int {
     kCCModWheel = 1,
@@ -18,3 +20,4 @@ enum EMidiController : int {
     kCCAllSoundOff = 120,
     kCCAllNotesOff = 123
 };
+}

@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 using TMidi2Data = int64_t; // holds an unsigned 32-bit value
 
 // The message part of a MIDI event, in high resolution
@@ -144,3 +146,4 @@ public:
     virtual ~IMidiEventSink() = default;
     virtual void MidiEvent(CMidiEvent<ZeroExtension>* pEvent) = 0;
 };
+}

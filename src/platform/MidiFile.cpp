@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <deque>
 
+inline namespace vxdsp {
+
 namespace {
 // Reads big-endian numbers and never beyond its end. After an error it reads only 0, and nothing is left.
 class CTrackReader
@@ -152,4 +154,5 @@ std::vector<TMidiFile::TNote> TMidiFile::NotesOf(const TTrack& track) const
         }
     }
     return vNotes;
+}
 }

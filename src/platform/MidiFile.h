@@ -3,6 +3,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A standard MIDI file, track by track
 struct TMidiFile
 {
@@ -42,3 +44,4 @@ struct TMidiFile
 // Reads formats 0 and 1 with times in beats. Answers what is wrong with the file, or an empty text.
 std::string LoadMidiFile(const std::string& sPath, TMidiFile& file);
 std::string ParseMidiFile(const std::string& sContent, TMidiFile& file);
+}

@@ -1,6 +1,8 @@
 #include "platform/MusicTheory.h"
 #include <iterator>
 
+inline namespace vxdsp {
+
 // The semitones of a scale or chord, one bit each
 template <class... T> static constexpr unsigned Tones(T... tones) { return (0u | ... | (1u << tones)); }
 static constexpr unsigned RotateKeys(unsigned uPattern, int iUp)
@@ -223,4 +225,5 @@ std::string CChordHeavy::Name(CChordNamePrefs const& prefs) const
     for (int i : m_Intervals)
         s += (s.back() == '(' ? "" : " ") + std::to_string(i);
     return s + ")";
+}
 }

@@ -2,6 +2,8 @@
 #include <cstdint>
 #include <string>
 
+inline namespace vxdsp {
+
 // Notes, keys, scales and chords. Nothing here allocates, except for names.
 
 // A set of small numbers from 0 to 127, in rising order
@@ -163,3 +165,4 @@ private:
     int m_iWrap, m_iRoot = 0;
     CMySet<int> m_Intervals;
 };
+}

@@ -10,6 +10,8 @@
 #include <cstring>
 #include <utility>
 
+inline namespace vxdsp {
+
 namespace {
 // What a thread has published last. One thread writes, any may read.
 class CPublished
@@ -152,4 +154,5 @@ CMusicalContext::CMusicalContext(long lPosition, long lFrames, float fFs, TCallb
     lBarTick = lBarStart >> kSongUnitsToTicks;
     lCycleStartTick = lCycleStart >> kSongUnitsToTicks;
     lCycleEndTick = lCycleEnd >> kSongUnitsToTicks;
+}
 }

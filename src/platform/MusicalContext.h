@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Song positions count in units of 1 / (960 * 2^32) quarter note; a tick is 1 / 15360 quarter note
 constexpr double kSongUnitsPerQuarter = 960.0 * 4294967296.0;
 constexpr int kSongUnitsToTicks = 28; // shift
@@ -45,3 +47,4 @@ public:
     long lKey;
     bool bStatus;
 };
+}

@@ -4,6 +4,8 @@
 #include <deque>
 #include <mutex>
 
+inline namespace vxdsp {
+
 namespace {
 struct TObserver
 {
@@ -115,4 +117,5 @@ void PrepareAlertAnswer(int iAnswer)
 {
     const std::lock_guard<std::mutex> lock(s_AlertMutex);
     s_Answers->push_back(iAnswer);
+}
 }

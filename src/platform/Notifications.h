@@ -2,6 +2,8 @@
 #include "platform/Collections.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 struct Notification
 {
     char const* name;
@@ -47,3 +49,4 @@ void SetAlertHandler(std::function<int(AlertRecord const&)> handler);
 void PostUserNotification(char const* pTitle, char const* pText, __KolxDictionary const* pInfo);
 std::vector<AlertRecord> TakeAlerts();
 void PrepareAlertAnswer(int iAnswer);
+}

@@ -3,6 +3,8 @@
 #include <memory>
 #include <utility>
 
+inline namespace vxdsp {
+
 // Hands large objects (responses, tables) to the audio thread, which plays the newest one. Replaced objects come back
 // to the publishing side and are deleted there. One thread publishes at a time; neither side waits.
 template <class T> class TObjectHandOver
@@ -66,3 +68,4 @@ private:
     std::atomic<TNode*> m_pWaiting{ nullptr }, m_pReturned{ nullptr };
     TNode *m_pPlaying = nullptr, *m_pFading = nullptr; // only the audio thread uses them
 };
+}

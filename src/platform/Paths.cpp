@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <filesystem>
 
+inline namespace vxdsp {
+
 namespace fs = std::filesystem;
 
 std::string VXPathUtils::stripTrailingSlashesInPath(const std::string& sPath)
@@ -230,4 +232,5 @@ std::string VXFSUtils::realUserNameAndHomeDirectory(std::string& sHome)
     sHome = GetPlatformConfig().home;
     passwd const* pUser = getpwuid(getuid());
     return pUser && pUser->pw_name ? pUser->pw_name : "";
+}
 }

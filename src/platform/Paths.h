@@ -2,6 +2,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Paths as texts: UTF-8 with "/". Nothing here looks at the disk.
 class VXPathUtils
 {
@@ -46,3 +48,4 @@ public:
     static std::string homeDirectoryForUser(const std::string& sUser);
     static std::string realUserNameAndHomeDirectory(std::string& sHome); // answers the name
 };
+}

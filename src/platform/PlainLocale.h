@@ -1,6 +1,8 @@
 #pragma once
 #include <locale.h>
 
+inline namespace vxdsp {
+
 // While such an object exists, its thread writes numbers with a point and compares letters as in English, whatever
 // locale the host has set
 class CPlainLocale
@@ -19,3 +21,4 @@ private:
     }
     const locale_t m_Before;
 };
+}

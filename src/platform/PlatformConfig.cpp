@@ -8,6 +8,8 @@
 #include <mutex>
 #include <optional>
 
+inline namespace vxdsp {
+
 static std::mutex s_Mutex;
 static TForever<std::optional<PlatformConfig>> s_Config;
 
@@ -71,3 +73,4 @@ PlatformConfig const& GetPlatformConfig()
 }
 
 std::string HostDataFolder() { return GetPlatformConfig().home + "/.local/share/" + GetPlatformConfig().hostName; }
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <string>
 
+inline namespace vxdsp {
+
 // Where the library's and the user's folders are, and which host this is. Set it once before first use; empty paths
 // take their defaults.
 struct PlatformConfig
@@ -16,3 +18,4 @@ struct PlatformConfig
 void SetPlatformConfig(PlatformConfig const& config);
 PlatformConfig const& GetPlatformConfig(); // with the defaults filled in
 std::string HostDataFolder();              // the host's user data, writable
+}

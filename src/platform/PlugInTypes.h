@@ -2,6 +2,8 @@
 #include <cstdint>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Small types that host and library share
 
 enum EPlugInID : int32_t {};
@@ -60,3 +62,4 @@ struct TConvertAutoEvent
     uint32_t u32 = 0;
     uint16_t u16 = 0;
 };
+}

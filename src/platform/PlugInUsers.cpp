@@ -9,6 +9,8 @@
 #include <array>
 #include <filesystem>
 
+inline namespace vxdsp {
+
 void const* VXDSPPlugIn::GetValueForKey(void const*) { return kKolxNull; }
 
 // Identifiers
@@ -489,3 +491,4 @@ void* VXPlugInViewLoader::MakeGPlugInViewController(VXProxyPlugIn* pPlugIn, void
     return ViewFactory() ? ViewFactory()(pPlugIn, pEditorID, eChannel, pArguments) : nullptr;
 }
 void VXPlugInViewLoader::CloseGPlugInViewController(void* pController) { KolxRelease(pController); }
+}

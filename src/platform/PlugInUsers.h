@@ -7,6 +7,8 @@
 #include <mutex>
 #include <vector>
 
+inline namespace vxdsp {
+
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
@@ -432,5 +434,6 @@ public:
     static void CloseGPlugInViewController(void* pController);
     static void SetFactory(TFactory factory); // tests, and hosts with a user interface
 };
+}
 
 #pragma GCC diagnostic pop

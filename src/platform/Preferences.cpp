@@ -6,6 +6,8 @@
 #include <filesystem>
 #include <mutex>
 
+inline namespace vxdsp {
+
 static std::mutex s_Mutex;
 static TForever<KolxRef<__KolxDictionary>> s_Values, s_Changes;
 static constinit auto &s_pValues = *s_Values, &s_pChanges = *s_Changes; // a kKolxNull among the changes removes its key
@@ -88,4 +90,5 @@ void PrefsUseMemoryStore()
     s_bMemory = true;
     s_pValues = KolxAdopt(__KolxDictionary::CreateMutable());
     s_pChanges = nullptr;
+}
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // The host application's preferences: one dictionary in a property-list file of its data folder. Any thread but the
 // audio thread. A key that is absent or of another type does not exist.
 bool PrefsGetBool(char const* pKey, bool& bExists); // truth values, and the texts "Yes" and "No"
@@ -9,3 +11,4 @@ void const* PrefsCopyValue(char const* pKey);        // the caller releases it; 
 void PrefsSet(char const* pKey, void const* pValue); // null removes the key
 bool PrefsSynchronize();                             // reads what others have written, then writes our changes
 void PrefsUseMemoryStore();                          // tests: an empty store without a file
+}

@@ -5,6 +5,8 @@
 #include "platform/Worker.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 thread_local CRenderThread::EWork CRenderThread::s_eWork = kNothing;
 thread_local bool CRenderThread::s_bPlayed = false;
 
@@ -100,4 +102,5 @@ void CPreparation::Finish()
 {
     if (!CRenderThread::IsLive())
         m_pTask->Run();
+}
 }

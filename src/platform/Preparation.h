@@ -4,6 +4,8 @@
 #include <memory>
 #include <mutex>
 
+inline namespace vxdsp {
+
 // Work that an engine needs and that takes too long for the audio thread: filters to design, responses to transform.
 // Any thread may request it. If the request comes from a thread that plays live, one background thread does the work
 // for all engines; otherwise, and in offline renders, it is done when Request returns, so that the next frame has it.
@@ -40,3 +42,4 @@ private:
     const std::shared_ptr<TTask> m_pTask;
     const std::shared_ptr<class CPreparer> m_pPreparer;
 };
+}

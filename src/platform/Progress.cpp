@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <mutex>
 
+inline namespace vxdsp {
+
 static std::mutex s_Mutex;
 static std::vector<TProgressIndicator>& Indicators()
 {
@@ -67,4 +69,5 @@ bool IsProgressIndicatorCancelled(unsigned long uID)
     bool bCancelled = false;
     With(uID, [&](TProgressIndicator& indicator) { bCancelled = indicator.m_bCancelled; });
     return bCancelled;
+}
 }

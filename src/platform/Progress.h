@@ -2,6 +2,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 class __KolxString;
 
 // Long work reports its progress here. Any thread but the audio thread.
@@ -23,3 +25,4 @@ struct TProgressIndicator
 std::vector<TProgressIndicator> OpenProgressIndicators(); // in order of opening
 void CancelProgressIndicator(unsigned long uID);
 bool IsProgressIndicatorCancelled(unsigned long uID);
+}

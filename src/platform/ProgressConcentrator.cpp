@@ -5,6 +5,8 @@
 #include <map>
 #include <mutex>
 
+inline namespace vxdsp {
+
 namespace {
 struct TJob
 {
@@ -83,4 +85,5 @@ void CProgressBarConcentrator::Process(unsigned long uCaller)
     uOwner = uCaller;
     for (auto& [sName, name] : Registry().m_Names)
         Show(sName, name);
+}
 }

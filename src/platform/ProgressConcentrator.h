@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Long jobs of several plug-ins under a common name, which share one progress indicator. Any thread but the audio
 // thread.
 class CProgressBarConcentrator
@@ -12,3 +14,4 @@ public:
     // Shows what has changed. The first caller does this for all jobs until a job ends.
     static void Process(unsigned long uCaller);
 };
+}

@@ -4,6 +4,8 @@
 #include "platform/Progress.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 float VXProgressIndicatorManager::TIndicator::Value() const
 {
     float fValue = 0.0f, fStep = 1.0f; // fStep: a step's share of the whole
@@ -100,4 +102,5 @@ void VXProgressIndicatorManager::refreshAll()
     for (TIndicator& indicator : m_vIndicators)
         if (indicator.m_bChanged && MonotonicSeconds() >= indicator.m_dShown + indicator.m_fInterval)
             Show(indicator);
+}
 }

@@ -3,6 +3,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // How far the long work of one plug-in is, counted in steps. A step can be cut into steps of its own. Any thread but
 // the audio thread; refreshAll passes the progress on to the host.
 class VXProgressIndicatorManager
@@ -48,3 +50,4 @@ private:
     std::mutex m_Mutex;
     std::vector<TIndicator> m_vIndicators;
 };
+}

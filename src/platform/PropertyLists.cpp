@@ -7,6 +7,8 @@
 #include <cstring>
 #include <ctime>
 
+inline namespace vxdsp {
+
 static constexpr int kMaxLevels = 64;
 using TObject = KolxRef<KolxObject const>;
 static TObject Own(KolxObject const* p) { return TObject::Adopt(p); }
@@ -529,4 +531,5 @@ void const* KolxPListCreateFromFile(__KolxURL const* pURL, bool bMutableContaine
 bool KolxPListWriteFile(void const* pTree, __KolxURL const* pURL, int iFormat)
 {
     return pURL && KolxPListWritePath(pTree, pURL->Path(), iFormat);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/Collections.h"
 
+inline namespace vxdsp {
+
 class __KolxURL;
 
 // Trees of strings, numbers, truth values, dates, bytes, arrays and dictionaries as bytes, in two encodings
@@ -20,3 +22,4 @@ void const* KolxPListCreateFromPath(const std::string& sPath, bool bMutableConta
 bool KolxPListWritePath(void const* pTree, const std::string& sPath, int iFormat);
 void const* KolxPListCreateFromFile(__KolxURL const* pURL, bool bMutableContainers);
 bool KolxPListWriteFile(void const* pTree, __KolxURL const* pURL, int iFormat);
+}

@@ -2,6 +2,8 @@
 #include <atomic>
 #include <random>
 
+inline namespace vxdsp {
+
 static uint64_t FirstSeed()
 {
     std::random_device device;
@@ -21,3 +23,4 @@ uint32_t PlatformRandom32() noexcept
 }
 
 void SeedPlatformRandom32(uint64_t uSeed) noexcept { s_uCounter.store(uSeed, std::memory_order_relaxed); }
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // A uniform 32-bit number, different in every run of the process. Any thread, the audio thread too.
 uint32_t PlatformRandom32() noexcept;
 
@@ -27,3 +29,4 @@ public:
 private:
     char const* m_pName; // a literal
 };
+}

@@ -5,6 +5,8 @@
 #include <cstring>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A ring of texts. A slot's turn says who may use it: at n the writer of text n, at n + 1 its reader.
 class VXRealtimeLogger
 {
@@ -91,4 +93,5 @@ void VXRealtimeLogFlush(VXRealtimeLogger* pLogger)
 void VXRealtimeLogIngestPeriodic(VXRealtimeLogger* pLogger, int iIntervalMs, VXLogHandler handler)
 {
     pLogger->Ingest(0.001 * iIntervalMs, std::move(handler));
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <functional>
 
+inline namespace vxdsp {
+
 // Texts from any thread, the audio thread too, on their way to the main thread. A full logger drops new texts.
 class VXRealtimeLogger;
 
@@ -13,3 +15,4 @@ void VXRealtimeLogFlush(VXRealtimeLogger* pLogger); // main thread: drops all te
 // later handler replaces the first.
 using VXLogHandler = std::function<void(char const* pText, int iPending)>;
 void VXRealtimeLogIngestPeriodic(VXRealtimeLogger* pLogger, int iIntervalMs, VXLogHandler handler);
+}

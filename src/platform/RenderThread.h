@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // While such an object exists on a thread, a plug-in works there, perhaps within another plug-in. Of several, the
 // highest EWork counts.
 class CRenderThread
@@ -30,3 +32,4 @@ private:
     static thread_local bool s_bPlayed; // whether the last block on this thread was live
     const EWork m_eOld;
 };
+}

@@ -6,6 +6,8 @@
 #include <cstring>
 #include <type_traits>
 
+inline namespace vxdsp {
+
 template <class T> static T Swapped(T value)
 {
     auto* const p = reinterpret_cast<unsigned char*>(&value);
@@ -104,4 +106,5 @@ void SilenceDamage(float* pSamples, long lSamples)
     constexpr float kLoudest = 1e6f;
     std::replace_if(
         pSamples, pSamples + lSamples, [](float f) { return !(std::abs(f) < kLoudest); }, 0.0f);
+}
 }

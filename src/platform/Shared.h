@@ -2,6 +2,8 @@
 #include <atomic>
 #include <type_traits>
 
+inline namespace vxdsp {
+
 // One value that two threads use: a relaxed atomic that reads and writes like its type. It doesn't order other memory
 // accesses; values that must fit together cross through THandOver.
 template <class T> class TShared
@@ -53,3 +55,4 @@ private:
     std::atomic<T> m_Value;
     static_assert(std::atomic<T>::is_always_lock_free);
 };
+}

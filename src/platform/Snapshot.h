@@ -4,6 +4,8 @@
 #include <utility>
 #include <vector>
 
+inline namespace vxdsp {
+
 // An object that any thread may read, the audio thread too, while one thread at a time replaces it. Nobody waits:
 // a replaced object is deleted at once if nobody reads, otherwise by a later replacement.
 template <class T> class TSnapshot
@@ -39,3 +41,4 @@ private:
     std::atomic<const T*> m_p{ nullptr };
     mutable std::atomic<int> m_iReaders{ 0 };
 };
+}

@@ -1,6 +1,8 @@
 #include "platform/SpeakerLayouts.h"
 #include <array>
 
+inline namespace vxdsp {
+
 static constexpr int kMaxChannels = 16, kNumFormats = kBus916 + 1;
 static constexpr float kNoDirection = 1000.0f;
 
@@ -82,3 +84,4 @@ float GetElevationAngleForChannel(TAudioBusFormat eFormat, int iSpeaker)
 
 float const* AngleForChannelTab(TAudioBusFormat eFormat) { return kAngleTab[Row(eFormat)].data(); }
 char const* GetChannelLabel(int iSpeaker) { return iSpeaker >= 0 && iSpeaker < kNumSpeakers ? kLabels[iSpeaker] : ""; }
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // One byte that names a bus's channel layout. Songs and settings hold these numbers.
 using TAudioBusFormat = int8_t;
 inline constexpr TAudioBusFormat kBusNone = 0, kBusMono = 1, kBusStereo = 2, kBusQuad = 3, kBusLCRS = 4, kBus51 = 5,
@@ -27,3 +29,4 @@ float GetElevationAngleForChannel(TAudioBusFormat eFormat, int iSpeaker);
 float const* AngleForChannelTab(TAudioBusFormat eFormat); // azimuths in bus order
 char const* GetChannelLabel(int iSpeaker);                // short name, "" when unknown
 inline bool IsLFEChannel(float fAzimuth) { return fAzimuth == 1000.0f; }
+}

@@ -8,6 +8,8 @@
 #include <mutex>
 #include <utility>
 
+inline namespace vxdsp {
+
 namespace {
 // Values posted since the screen was last updated. There are two: the reader changes the side to which the writer adds,
 // and reads the other one. A post during this change may count later.
@@ -279,4 +281,5 @@ void CSyncValues::Define(unsigned uIndex, char const* pName, double dMin, double
         p->SetDecayRateForParameterWithID(id, dDecay);
     if (std::find(m_vDefined.begin(), m_vDefined.end(), id) == m_vDefined.end())
         m_vDefined.push_back(id);
+}
 }

@@ -3,6 +3,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // What a value shows if several were posted since the screen was last updated
 enum UIPostProcessAlg : int {
     kSyncLatest = 0, kSyncMaximum = 3, kSyncMinimum = 4, kSyncMean = 5,
@@ -93,3 +95,4 @@ private:
     UISyncManager::TID m_Base;
     std::vector<UISyncManager::TID> m_vDefined;
 };
+}

@@ -14,6 +14,8 @@
 #include <cstdlib>
 #include <cstring>
 
+inline namespace vxdsp {
+
 #ifndef CLOCK_MONOTONIC_COARSE
     #define CLOCK_MONOTONIC_COARSE CLOCK_MONOTONIC
 #endif
@@ -194,3 +196,4 @@ void SetSkiffleHost(bool bDesktop, bool bMobile)
 }
 bool AmIBeingTested() { return s_bTested; }
 void SetBeingTested(bool b) { s_bTested = b; }
+}

@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 void* AllocateAligned(size_t uBytes, size_t uAlignment, bool bClear); // released with free; null on failure
 // Whether uBytes is less than half of the free memory
 bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes);
@@ -89,3 +91,4 @@ inline bool IsZPMModeTessera() { return false; }
 inline bool IsZPMModeSkiffleMobix() { return false; }
 inline bool IsZPMModeDisableSettingsInAppBundle() { return false; }
 inline bool IsZPMDisableNimblerKeyTrackingOnLoad() { return false; }
+}

@@ -9,6 +9,8 @@
 #include <exception>
 #include <thread>
 
+inline namespace vxdsp {
+
 struct TaskGroup::TCount
 {
     size_t m_uOpen = 0; // tasks that have not ended; protected by the pool's lock
@@ -145,3 +147,4 @@ void TaskGroup::Async(TaskQueue& queue, std::function<void()> task)
     CPool::Get().Add(queue.m_ePriority, { std::move(task), m_pCount });
 }
 void TaskGroup::Wait() { CPool::Get().Wait(m_pCount); }
+}

@@ -2,6 +2,8 @@
 #include <functional>
 #include <memory>
 
+inline namespace vxdsp {
+
 // Work on several threads at once: as many as there are processors, shared by everybody. Not for the audio thread.
 class TaskQueue
 {
@@ -39,3 +41,4 @@ public:
 private:
     std::shared_ptr<TCount> m_pCount;
 };
+}

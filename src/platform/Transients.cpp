@@ -1,6 +1,8 @@
 #include "platform/Transients.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CTransients::SortByPos()
 {
     std::stable_sort(begin(), end(),
@@ -8,3 +10,4 @@ void CTransients::SortByPos()
 }
 
 void SwapTransientCallback(void*, long, unsigned char) {}
+}

@@ -2,6 +2,8 @@
 #include <cstdint>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A note's onset, a hit, a pluck. Sound files contain these records byte for byte.
 #pragma pack(push, 4)
 struct CTransient
@@ -39,3 +41,4 @@ public:
 
 // A TSwapChunk for transients. Files are little-endian, as our machines are, so it changes nothing.
 void SwapTransientCallback(void* pBody, long lSize, unsigned char ucToFile);
+}

@@ -4,6 +4,8 @@
 #include "platform/SpeakerLayouts.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
@@ -208,5 +210,6 @@ public:
 
     long long m_llHostField1 = -1, m_llHostField2 = -1; // for the host's use
 };
+}
 
 #pragma GCC diagnostic pop

@@ -6,6 +6,8 @@
 #include <limits>
 #include <type_traits>
 
+inline namespace vxdsp {
+
 // Arithmetic on whole vectors of float or double. Inputs come first, then scalars, then the output, then the length;
 // the output may be any of the inputs (same start) but a table, and a length of 0 does nothing. Only SortIndices
 // allocates.
@@ -481,5 +483,6 @@ template <class T> inline void Hamming(T* out, TLen n, bool periodic)
 template <class T> inline void Blackman(T* out, TLen n, bool periodic)
 {
     CosineWindow(out, n, periodic, 0.42, 0.5, 0.08);
+}
 }
 }

@@ -5,6 +5,8 @@
 #include "platform/SystemServices.h"
 #include <chrono>
 
+inline namespace vxdsp {
+
 CWorker::CWorker(std::string sName, std::function<void()> work)
     : m_Work(std::move(work)), m_Thread([this, s = std::move(sName)] { Run(s); })
 {}
@@ -43,4 +45,5 @@ void CWorker::Run(const std::string& sName)
         m_Work();
         m_uDone.store(uRequests, std::memory_order_release);
     }
+}
 }

@@ -5,6 +5,8 @@
 #include <string>
 #include <thread>
 
+inline namespace vxdsp {
+
 // A thread of its owner's for work that takes long. Any thread may request a run, the audio thread too. Requests that
 // come during a run are served together by one more run.
 class CWorker
@@ -31,3 +33,4 @@ private:
     std::atomic<unsigned> m_uRequests{ 0 }, m_uDone{ 0 };
     std::thread m_Thread;
 };
+}

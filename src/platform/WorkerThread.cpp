@@ -2,6 +2,8 @@
 #include "platform/Denormals.h"
 #include "platform/SystemServices.h"
 
+inline namespace vxdsp {
+
 bool VXWorkerThread::start(int (*pJob)(void*), void* pContext)
 {
     const std::lock_guard<std::mutex> lock(m_Mutex);
@@ -34,4 +36,5 @@ bool VXWorkerThread::joinThread(bool bOnlyIfFinished, bool bRequestStop)
     if (m_Thread.joinable())
         m_Thread.join();
     return true;
+}
 }

@@ -4,6 +4,8 @@
 #include <string>
 #include <thread>
 
+inline namespace vxdsp {
+
 // A thread for one long job at a time, which the job's owner can ask to stop. The job itself must not call joinThread.
 class VXWorkerThread
 {
@@ -25,3 +27,4 @@ private:
     std::thread m_Thread;
     std::atomic<bool> m_bStop{ false }, m_bRunning{ false };
 };
+}

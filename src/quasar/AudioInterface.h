@@ -3,16 +3,21 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
 class QuasarPresetInterface;
 class QuasarShellInterface;
 class KARoundRobinManagerInterface;
 class KAKeyswitchManagerInterface;
 class KAControllerManagerInterface;
+}
+
 namespace QuasarAudioLib2 {
 class Envelope;
 
 constexpr float kTempoUntilTold = 120.0f; // beats a minute, until the host gives a tempo; not every host does
 }
+
+inline namespace vxdsp {
 
 // The engine as shell and preset see it. Blocks run on the audio thread. They need the preset's mutex, and so do reset,
 // clearNotes, previewAudio, and inserting, removing or swapping effects. Values that the editor draws are read without
@@ -84,4 +89,5 @@ extern "C" {
 __attribute__((visibility("default"))) QuasarAudioInterface* CreateQuasarAudioEngine(QuasarShellInterface* pShell,
                                                                                      float fSampleRate);
 __attribute__((visibility("default"))) void DeleteQuasarAudioEngine(QuasarAudioInterface* pAudio);
+}
 }

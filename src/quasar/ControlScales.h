@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The values that controls from 0 to 1 stand for: in the engine, in the preset's texts and in old files.
 //
 // Static, so that each file has its own copy: the preset's files are compiled to give the same bits on every processor.
@@ -36,6 +38,8 @@ static inline float SecondsOfControl(float f) { return 19.875f * SixthPower(f) +
 static inline float RateOfControl(float f) { return 219.87f * SixthPower(f) + 0.13f * f; }     // to 220 Hz
 
 } // namespace QuasarParams
+}
+
 namespace QuasarAudioLib2 {
 using namespace QuasarParams;
 }

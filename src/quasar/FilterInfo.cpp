@@ -1,5 +1,7 @@
 #include "quasar/FilterInfo.h"
 
+inline namespace vxdsp {
+
 // Model, mode, oversampling, saturation
 static constexpr TFilterInfo kFilters[kNumFilterTypes] = {
     { 17, 0, 2, 0 }, // LP 12dB Smooth
@@ -67,4 +69,5 @@ const TFilterInfo& getFilterInfo(int type) { return kFilters[unsigned(type) < kN
 const TFilterInfo& getLegacyFilterInfo(int type)
 {
     return kLegacyFilters[unsigned(type) < kNumLegacyFilterTypes ? type : 0];
+}
 }

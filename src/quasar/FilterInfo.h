@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 constexpr int kNumFilterTypes = 39, kNumLegacyFilterTypes = 79; // both are stored in presets
 
 // The types in the last part of the menu, in its order
@@ -74,4 +76,5 @@ inline bool isResonanceLimited(int type)
 {
     const int iModel = getFilterInfo(type).m_model;
     return iModel == kModelOTAOld || iModel == kModelLadderOld || iModel == kModelLadder || iModel == kModelOTA;
+}
 }

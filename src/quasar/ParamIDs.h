@@ -1,6 +1,8 @@
 #pragma once
 #include "quasar/Types.h"
 
+inline namespace vxdsp {
+
 // Every parameter, named after its key in preset files. Hosts, presets and motion recordings store these numbers.
 //
 // Members of a family follow each other, so a family is its first member and an offset: `kAOn + iSource`,
@@ -615,12 +617,16 @@ constexpr QuasarParamID QuasarArpSteps(int iArp, int iPattern)
 }
 constexpr QuasarParamID QuasarGlide(int iArp) { return iArp ? kS1Porta + (iArp - 1) : kPorto; }
 } // namespace QuasarParams
+}
+
 namespace QuasarAudioLib2 {
 using namespace QuasarParams;
 }
 namespace QuasarSharedLib2 {
 using namespace QuasarParams;
 }
+
+inline namespace vxdsp {
 
 // Groups under which host and editor show parameters
 enum QuasarParamCategory : int {
@@ -640,3 +646,4 @@ enum QuasarParamCategory : int {
     kCategoryEffects = 124, // 17 for each rack: itself and its slots
     kNumQuasarCategories = 209
 };
+}

@@ -4,6 +4,8 @@
 #include <mutex>
 #include <thread>
 
+inline namespace vxdsp {
+
 // While an object of this class exists, its thread plays for a host. Except in a bounce, it waits for other threads
 // only for a moment. Notifications that would allocate are left to the next idle work.
 class CPlayingThread
@@ -69,3 +71,4 @@ public:
 private:
     std::unique_lock<std::recursive_mutex> m_Lock;
 };
+}

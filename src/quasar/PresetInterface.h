@@ -6,8 +6,11 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
 class QuasarShellInterface;
 class KAZoneInterface;
+}
+
 namespace QuasarAudioLib2 {
 class AudioFile;
 class ControlSignal;
@@ -18,6 +21,8 @@ class ZoneAdditiveData;
 class ZoneSpectralData;
 struct ArpStep;
 }
+
+inline namespace vxdsp {
 
 // The storage of one parameter, and its state for the display
 struct QuasarParamStorage
@@ -318,3 +323,4 @@ public:
     virtual std::vector<std::string> getFilterParamQuickHelpIDs() = 0;
     virtual QuasarParamStorage* getParamStorageRecord(int id) = 0; // null: the parameter has no record
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/ProgressManager.h"
 #include "platform/WorkerThread.h"
 
+inline namespace vxdsp {
+
 // Draws the progress indicators
 class QuasarProgressBarDrawer
 {
@@ -92,3 +94,4 @@ public:
 private:
     QuasarProgressBar* m_pBar;
 };
+}

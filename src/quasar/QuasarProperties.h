@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Properties that hosts and editors ask both instruments for, besides those of every plug-in. The properties from
 // kPropSample on belong to the sample instrument; their values are property lists.
 enum EQuasarProperty : long {
@@ -16,3 +18,4 @@ enum EQuasarProperty : long {
     kPropHandles,
     kPropFilterHelp
 };
+}

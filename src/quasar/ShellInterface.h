@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 class AudioAssetManager;
 class CFileRef;
 class CHost;
@@ -117,3 +119,4 @@ public:
     virtual bool hasPresetBrowser() const = 0;
     virtual bool isTestHost() const = 0;
 };
+}

@@ -1,6 +1,8 @@
 #include "quasar/StringTables.h"
 #include <iterator>
 
+inline namespace vxdsp {
+
 // clang-format off
 static char const* const s_aQualities[] = { "Mobile", "Draft", "Good", "Great", "Ultra" };
 static char const* const s_aPlayModes[] = { "Always", "Retrigger", "Legato" };
@@ -296,4 +298,5 @@ char const* const* getStringTable(QuickStringTableType eTable, int& iCount)
     const bool bThere = eTable >= 0 && eTable < kNumQuickStringTables;
     iCount = bThere ? s_aQuickTables[eTable].m_iCount : 0;
     return bThere ? s_aQuickTables[eTable].m_ppTexts : nullptr;
+}
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Texts of menus and lists, by number. Stored values are positions in them: never reorder.
 
 // clang-format off
@@ -33,3 +35,4 @@ enum QuickStringTableType : int {
 // Null and 0 for a number beyond the last
 char const* const* getStringTable(StringTableType eTable, int& iCount);
 char const* const* getStringTable(QuickStringTableType eTable, int& iCount);
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Numbers that the engine, the preset and preset files share. All of them are stored: never renumber.
 
 namespace QuasarParams {
@@ -221,6 +223,7 @@ struct QuasarMidiEvent
     uint8_t channel = 0;      // 0 to 15
     uint8_t data1 = 0, data2 = 0;
 };
+}
 
 // A step of an arpeggiator's pattern. Fields are named as presets write them
 namespace QuasarAudioLib2 {
@@ -234,6 +237,8 @@ struct ArpStep
 };
 } // namespace QuasarAudioLib2
 
+inline namespace vxdsp {
+
 // Takes messages from the audio thread; they are delivered with the shell's idle work
 template <class T> class QuasarMessageReceiver
 {
@@ -241,3 +246,4 @@ public:
     virtual ~QuasarMessageReceiver() = default;
     virtual void sendMessage(T message) = 0; // any thread; never waits
 };
+}

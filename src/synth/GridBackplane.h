@@ -3,6 +3,8 @@
 #include <array>
 #include <memory>
 
+inline namespace vxdsp {
+
 // A backplane that renders in control blocks of its own, which count from the last reset: notes sound the same however
 // the host cuts its blocks. For a CSynth with a control block for every frame (control time 1 / fFs). The voices render
 // a whole control block into buffers of the instrument's own.
@@ -88,3 +90,4 @@ private:
     CAlignedBuffer<float> m_Out;
     long m_lDone = 0; // frames of the control block that have been played
 };
+}

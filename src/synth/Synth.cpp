@@ -9,6 +9,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 // A piano's octaves are a little wide
 float const CSynth::m_fStretchTune[128] = {
     0,   0,   0,   0,   0,   0,   0,   0,   0,   0,   0,     0,     0,  0,  0,  0,  0,  0,  0,  0,     0,  -20,
@@ -637,4 +639,5 @@ void CSynth::HandleKillVoices(long lAmount)
             ++lKilled;
         });
     }
+}
 }

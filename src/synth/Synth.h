@@ -9,6 +9,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CSynthBackplane;
 
 class CSynthDefines
@@ -281,3 +283,4 @@ private:
     long m_lBlockPosition = 0, m_lDone = 0;
     long Now() const { return m_lBlockPosition + m_lDone; }
 };
+}

@@ -3,6 +3,8 @@
 #include "platform/MidiControllers.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CSynthBackplane::UpdateOutputLevelScaling()
 {
     if (CBasicFXHost* pHost = m_pSynth ? m_pSynth->Host() : nullptr)
@@ -155,4 +157,5 @@ void CSynthBackplane::DownsampleBuffer(float* pFrom, float* pTo, long lChannels,
         return;
     for (long b = 0; b < m_pProcData.m_lNumSubBlocks; ++b)
         std::copy_n(pFrom + b * m_pProcData.m_lControlBlockSize * lChannels, lChannels, pTo + b * lChannels);
+}
 }

@@ -3,6 +3,8 @@
 #include <bit>
 #include <cstring>
 
+inline namespace vxdsp {
+
 // Owns an instrument's voices, which the synth names by their number, and keeps its MIDI controllers. Audio thread.
 class CSynthBackplane : public CSynthDefines
 {
@@ -132,3 +134,4 @@ private:
     TShared<bool> m_bMidiVolume{ true };
     float m_fMidiPan = 0.0f;
 };
+}

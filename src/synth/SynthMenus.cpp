@@ -1,6 +1,8 @@
 #include "synth/SynthMenus.h"
 #include <cstdio>
 
+inline namespace vxdsp {
+
 std::unique_ptr<CCTRLMenu> MakeTransposeMenu(CCTRLDelegate* pDelegate)
 {
     constexpr int kModulatedKey = 0x808000; // what a host may do with it
@@ -14,4 +16,5 @@ std::unique_ptr<CCTRLMenu> MakeTransposeMenu(CCTRLDelegate* pDelegate)
         pMenu->SetSelectionName(i, acText, nullptr, nullptr, float(iSemitones), false);
     }
     return pMenu;
+}
 }

@@ -3,6 +3,8 @@
 #include "params/ParamTable.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Choices that many instruments offer
 
 inline constexpr TParamEntry kVoicesMenu[] = { { "legato" }, { "mono" }, { "2" },  { "3" },  { "4" },  { "5" },
@@ -14,3 +16,4 @@ inline constexpr TParamEntry kMonoModeMenu[] = { { "Off", -1.0f },
                                                  { "On (Common Base Channel 16)", 15.0f, "On (Base Channel 16)" } };
 
 std::unique_ptr<CCTRLMenu> MakeTransposeMenu(CCTRLDelegate* pDelegate); // two octaves either way
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kDetune[16] = { 0.015f, -0.045f, 0.06f,  -0.03f, 0.045f, -0.06f,  0.03f, -0.015f,
                                        0.12f,  -0.105f, 0.075f, -0.09f, 0.105f, -0.075f, 0.09f, -0.12f };
 
@@ -499,4 +501,5 @@ long CSynth::DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned cha
         m_pBackplane->LastVoiceOff();
     m_pBackplane->AnyVoiceOff(fRelease);
     return 1;
+}
 }

@@ -9,6 +9,8 @@
 #include <utility>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Helpers for instruments that render four notes side by side. Signals lie interleaved: four floats, one a voice, for
 // every control block or every frame.
 
@@ -253,4 +255,5 @@ void AddVoices(TVoiceGroup<TVoice> const& group, const CProcData& procData, floa
         group.m_apVoices[k]->m_fLeft = avTo[0][k];
         group.m_apVoices[k]->m_fRight = avTo[1][k];
     }
+}
 }

@@ -59,3 +59,12 @@ TEST_CASE("What hosts and editors call by name is in the library's symbol table"
             CHECK(names.count(sName) == 1);
         }
 }
+
+TEST_CASE("Only factories are outside the library's namespaces, so that programs may use the same names")
+{
+    const std::regex outside("^_Z(T[ISV]|GV|[KNZ])*\\d+(?!\\d|vxdsp|QuasarAudioLib2|QuasarSharedLib2|New|__gnu_cxx)");
+    for (const std::string& s : CompiledNames()) {
+        CAPTURE(s);
+        CHECK(!std::regex_search(s, outside));
+    }
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 using namespace VAVozivuzOvuzadov;
 
 MLModelManager::THalfRate::THalfRate(CProcData& host, long lChannels)
@@ -108,4 +110,5 @@ std::span<float*> MLModelManager::ProcessModel(std::span<float*> buffers, int iF
         m_pHalf->m_vpUp[c]->ProcessAndGetLength();
     }
     return buffers;
+}
 }

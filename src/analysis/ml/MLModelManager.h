@@ -4,6 +4,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+inline namespace vxdsp {
+
 // The effect models that a plug-in can choose from, and the one that plays
 class IMLModelManager
 {
@@ -64,3 +66,4 @@ private:
     std::unique_ptr<THalfRate> m_pHalf;
     std::unique_ptr<MLModelProcessor> m_pProcessor; // has to be destroyed before the models that it plays
 };
+}

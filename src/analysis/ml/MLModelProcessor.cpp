@@ -6,6 +6,8 @@
 #include <thread>
 #include <utility>
 
+inline namespace vxdsp {
+
 using namespace VAVozivuzOvuzadov;
 
 static constexpr float kControlTime = 250.0f; // ms
@@ -278,4 +280,5 @@ void MLModelProcessor::ReleaseModelsOnMainThreadIfNeeded()
             Release(*p);
         return bOld;
     });
+}
 }

@@ -7,6 +7,8 @@
 #include <span>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Plays a set of effect models, one a channel, and changes from one set to another without a click
 class IMLModelProcessor
 {
@@ -89,3 +91,4 @@ private:
 
 // The gain that keeps the loudness the same at a control value, from straight lines through the pairs, also beyond them
 float CalculateLoudnessCompensation(std::vector<VAVozivuzOvuzadov::ModelLoudnessPair> const& vPairs, float fValue);
+}

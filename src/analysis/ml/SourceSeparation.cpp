@@ -13,6 +13,8 @@
 #include <chrono>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace VXDSP {
 
 static constexpr double kModelRate = 44100.0;
@@ -267,4 +269,5 @@ bool AudioSourceSeparationServiceHasEnoughMemory(unsigned long long ullMemory)
     return !pManager || pManager->HasEnoughMemoryFor(ullMemory);
 }
 
+}
 }

@@ -5,6 +5,8 @@
 #include <optional>
 #include <vector>
 
+inline namespace vxdsp {
+
 class HVHardwareUtilitiesProtocol;
 
 namespace VXDSP {
@@ -47,4 +49,5 @@ std::shared_ptr<AudioSourceSeparationServiceFactory> GetProductionAudioSourceSep
 bool AudioSourceSeparationServiceIsAvailable(unsigned long long ullMemory, HVHardwareUtilitiesProtocol* pHardware);
 bool AudioSourceSeparationServiceHasEnoughMemory(unsigned long long ullMemory); // always true on this platform
 
+}
 }

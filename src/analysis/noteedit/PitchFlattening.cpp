@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kReference = 440.0f;
 
 // The distance from a note to its new pitch
@@ -128,4 +130,5 @@ bool PliantPitchOffLineProcess(CFileRef& file, float fPitch, ePitchLockMode eMod
     const FileDataUserInfo request{ .bLoadAlways = true };
     return pSound->ReadFromFile(file, &request) == 0 &&
            PliantPitchOffLineProcess(&file, pSound.get(), fPitch, eMode, vSound);
+}
 }

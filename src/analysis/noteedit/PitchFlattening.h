@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+inline namespace vxdsp {
+
 class CAudioDataProvider;
 class CFileRef;
 
@@ -21,3 +23,4 @@ bool PliantPitchOffLineProcess(CAudioDataProvider& source, float fPitch, ePitchL
 // pSource: the sound of the file. pFile null: there is no file, and pSource itself is analysed.
 bool PliantPitchOffLineProcess(CFileRef* pFile, CAudioDataProvider* pSource, float fPitch, ePitchLockMode eMode,
                                std::vector<std::vector<float>>& vSound);
+}

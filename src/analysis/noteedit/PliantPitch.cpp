@@ -11,6 +11,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr unsigned kMaxGrain = 24000; // an eighth of a second at 192 kHz
 static constexpr size_t kOwnMarks = 4096;
 
@@ -382,4 +384,5 @@ void CEAPliantPitch::renderPreview(CPliantManipulator* pNotes, float** ppOutputs
             m_vpOut[c] = int(c) < iChannels ? ppOutputs[c] + iDone : m_vpPlayed[c];
         Read(m_Held, m_vpOut.data(), unsigned(n));
     }
+}
 }

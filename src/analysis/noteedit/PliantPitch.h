@@ -5,6 +5,8 @@
 #include "dsp/blocks/SumBuffer.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 class CAudioDataProvider;
 
 // Plays a recording of one voice with the edits of its notes: it cuts out a grain for each period and puts them
@@ -96,3 +98,4 @@ private:
     TPlaced m_Last{};
     long long m_llPreview = -1; // position of the held note
 };
+}

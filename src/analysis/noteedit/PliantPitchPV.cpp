@@ -3,6 +3,8 @@
 #include "params/ScaleControllers.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CEAPliantPitch_PV::CEAPliantPitch_PV(eElasticAudioType eType, int iChannels, int iMaxFrames)
     : CEAPhaseVocoder(eType, iChannels, iMaxFrames)
 {
@@ -43,4 +45,5 @@ void CEAPliantPitch_PV::PrepareFrame(int64_t iSource)
     }
     m_Processor.SetTone(fFrom, fTo);
     m_Processor.SetScales(m_fPeaks, m_fResidual);
+}
 }

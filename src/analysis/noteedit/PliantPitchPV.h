@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/stretch/EAPhaseVocoder.h"
 
+inline namespace vxdsp {
+
 class EAPitchProvider;
 
 // Stretches a voice by phase vocoder, with separate levels for its harmonics and for the rest, such as breath and
@@ -24,3 +26,4 @@ private:
     EAPitchProvider const* m_pPitch = nullptr;
     TShared<float> m_fPeaks{ 1.0f }, m_fResidual{ 1.0f };
 };
+}

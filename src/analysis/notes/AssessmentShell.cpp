@@ -1,6 +1,8 @@
 // "TUT Assessment": follows a performance of the notes of a lesson
 #include "analysis/notes/NoteFinderBaseShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 class CTUTAssessmentShell final : public TNoteFinderShell<CNoteFinderMatch>
 {
@@ -12,5 +14,6 @@ public:
     long GetNumControllers() const override { return 2; }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCTUTAssessmentShell() { return new CTUTAssessmentShell; }

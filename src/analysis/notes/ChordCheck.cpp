@@ -2,6 +2,8 @@
 #include "analysis/notes/NoteFinderBlind.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CNoteFinderBlind::OnBlock()
 {
     if (m_bNextCheck.Take())
@@ -77,4 +79,5 @@ CNoteFinderBlind::EChordResult CNoteFinderBlind::ChordAnalysis()
     m_bChecking = false;
     m_bLastPassed = true;
     return kPassed;
+}
 }

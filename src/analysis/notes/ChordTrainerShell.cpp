@@ -2,6 +2,8 @@
 #include "analysis/notes/NoteFinderBaseShell.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 namespace {
 class CChordTrainerShell final : public TNoteFinderShell<CNoteFinderBlind>
 {
@@ -70,5 +72,6 @@ private:
     size_t m_uEvents = 0;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCChordTrainerShell() { return new CChordTrainerShell; }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CGlobalTuning::Add(std::span<CPartialTrackerPeak const> peaks)
 {
     static constexpr float kMaxHz = 4000.0f;
@@ -50,4 +52,5 @@ float CGlobalTuning::Near(float fReferenceHz) const
     const float fAbove = std::exp2((fSemitones - std::floor(fSemitones)) / 12.0f),
                 fBelow = fAbove / std::exp2(1.0f / 12.0f);
     return fReferenceHz * (1.0f - fBelow <= fAbove - 1.0f ? fBelow : fAbove);
+}
 }

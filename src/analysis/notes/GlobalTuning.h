@@ -3,6 +3,8 @@
 #include <array>
 #include <span>
 
+inline namespace vxdsp {
+
 // Finds the frequency that music is tuned to: the strongest partials up to 4 kHz are collected over time, and the
 // heaviest one is moved by semitones next to the reference.
 class CGlobalTuning
@@ -22,3 +24,4 @@ private:
     std::array<TCandidate, 21> m_aCandidates;
     long m_lCount = 0;
 };
+}

@@ -2,6 +2,8 @@
 #include <cmath>
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr float kQuarterTone = 1.0293022f; // as a ratio
 
 // Within a quarter tone
@@ -180,4 +182,5 @@ void CHarmonicGroups::TakeTones(TGroups const& now, TGroups const& before)
         for (size_t j = i + 1; j < now.size(); ++j)
             abOvertone[j] |= MayBeOvertone(now[j].m_fHz, tone.m_fHz);
     }
+}
 }

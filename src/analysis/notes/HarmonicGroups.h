@@ -3,6 +3,8 @@
 #include "platform/BoundedList.h"
 #include <span>
 
+inline namespace vxdsp {
+
 // Sorts the partials of a spectrum into harmonic series, each perhaps a note, and follows these through time. Times are
 // counted in spectra, notes as in MIDI.
 class CHarmonicGroups
@@ -77,3 +79,4 @@ private:
     TGroups m_aHistory[2], m_Tones;
     int m_iLatest = 0; // index in m_aHistory
 };
+}

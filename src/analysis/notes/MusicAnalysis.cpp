@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <numeric>
 
+inline namespace vxdsp {
+
 static constexpr double kRetention = 10.1, kPreRoll = 0.1, kTogether = 0.06; // seconds
 static constexpr float kLowest = 70.0f, kReach = 4.08f; // of partials that count: Hz, and as a ratio
 
@@ -347,3 +349,4 @@ long long VXDSPMusicAnalysis::SafetyDelayAfterEndForCutting() const { return m_l
 float VXDSPMusicAnalysis::LongTermRMSDb() const { return m_pParts ? m_pParts->m_Levels.LongTermRMS() : -200.0f; }
 float VXDSPMusicAnalysis::LongTermPeakDb() const { return m_pParts ? m_pParts->m_Levels.LongTermPeak() : -200.0f; }
 VXDSPMusicAnalysis::~VXDSPMusicAnalysis() = default;
+}

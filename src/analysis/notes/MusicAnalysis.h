@@ -5,6 +5,8 @@
 #include "analysis/transients/TransientDetect.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Listens to the input while a host waits for somebody to play: tells when music starts and stops, where notes begin,
 // how loud it is, and when a guitarist asks for the tuner by letting all six strings ring. Call it on one thread.
 // For callers outside the library.
@@ -85,3 +87,4 @@ private:
     float m_fLastPeak = 0.0f;
     bool m_bNewOnset = false, m_bNewPeak = false, m_bArmed = false;
 };
+}

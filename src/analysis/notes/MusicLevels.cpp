@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CMusicLevels::CMusicLevels(float fFs) : m_lFrameLength(std::max(long(0.5f * fFs) / kGroup, 1L) * kGroup) {}
 
 bool CMusicLevels::Process(float const* pIn, long lFrames)
@@ -56,4 +58,5 @@ float CMusicLevels::LongTermRMS() const
 float CMusicLevels::MeanRMS() const
 {
     return 0.25f * (Back(0).m_fRMS + Back(1).m_fRMS + Back(2).m_fRMS + Back(3).m_fRMS);
+}
 }

@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Levels of the last ten seconds, in frames of half a second, and long-term levels since their last reset. In dB.
 class CMusicLevels
 {
@@ -44,3 +46,4 @@ private:
     int64_t m_llCount = 0;
     float m_fLongTermPeak = -200.0f;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 std::unique_ptr<CNoiseFloorEstimatorBase> CNoiseFloorEstimatorBase::CreateNoiseFloorEstimator(
     ENoiseFloorEstimatorType eType, int iSize)
 {
@@ -86,4 +88,5 @@ void CNoiseFloorEstimatorLocalMins::EstimateNoiseFloor(float* pOut, float const*
         }
     }
     Vec::Fill(pIn[iLast], pOut + iLast, Vec::TLen(iBins - iLast));
+}
 }

@@ -2,6 +2,8 @@
 #include "platform/AlignedBuffer.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Estimates the noise beneath the peaks of a power spectrum
 class CNoiseFloorEstimatorBase
 {
@@ -41,3 +43,4 @@ class CNoiseFloorEstimatorLocalMins final : public CNoiseFloorEstimatorBase
 public:
     void EstimateNoiseFloor(float* pOut, float const* pIn, int iBins) override;
 };
+}

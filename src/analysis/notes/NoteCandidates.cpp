@@ -4,6 +4,8 @@
 #include <mutex>
 #include <set>
 
+inline namespace vxdsp {
+
 // From the frames to the notes that fit them best
 
 static bool IsBefore(CNoteEvaluator const& a, CNoteEvaluator const& b)
@@ -231,4 +233,5 @@ std::vector<TNoteFrame> NoteFrames(CPliantPitchEvents const& events, CTransients
         if (onset.m_fStrength >= kWeak && !vFrames.empty())
             vFrames[std::max<size_t>(FrameAt(vFrames, onset.m_llPosition), 1) - 1].m_bOnset = true;
     return vFrames;
+}
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // From the edits of notes to a pitch offset, a gain and a formant shift for every frame, and on to renderers
 
 namespace {
@@ -214,4 +216,5 @@ float CPliantManipulatorConcrete::TransposeAtRange(long long llPosition, long lo
         if (const float f = frame->m_fTranspose; f != kNoNote)
             return f;
     return 0.0f;
+}
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 size_t FrameAt(TNoteFrames frames, long long llPosition)
 {
     return size_t(std::lower_bound(frames.begin(), frames.end(), llPosition,
@@ -127,4 +129,5 @@ CPliantPitchEvent* CNoteEvaluator::Convert() const
     pNote->SetValueForKey(kKey_PN_Confidence, Confidence());
     pNote->SetValueForKey(kKey_PN_Energy, Energy());
     return pNote.release();
+}
 }

@@ -5,6 +5,8 @@
 #include <limits>
 #include <span>
 
+inline namespace vxdsp {
+
 // One frame of the analysis of a single voice
 struct TNoteFrame
 {
@@ -88,3 +90,4 @@ struct TSpread
     float m_fMean = 0.0f, m_fDeviation = 0.0f;
     float m_fLeast = std::numeric_limits<float>::max(), m_fMost = std::numeric_limits<float>::lowest();
 };
+}

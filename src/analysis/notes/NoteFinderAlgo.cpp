@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static long Checked(long lDecimation)
 {
     if (lDecimation < 1 || lDecimation > 8)
@@ -236,4 +238,5 @@ bool CNoteFinderAlgo::GetTuneEnvelope(TNoteFinderProfile& profile) const
         ++fHarmonic;
     }
     return true;
+}
 }

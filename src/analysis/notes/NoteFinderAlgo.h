@@ -7,6 +7,8 @@
 #include "platform/Transients.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 class CDownSampler;
 class CTransientDetect;
 
@@ -125,3 +127,4 @@ private:
     TObjectHandOver<VXDSPEvents> m_Published;
     TShared<bool> m_bBeginAnew{ false };
 };
+}

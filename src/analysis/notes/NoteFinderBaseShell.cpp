@@ -1,5 +1,7 @@
 #include "analysis/notes/NoteFinderBaseShell.h"
 
+inline namespace vxdsp {
+
 char const* const VXDSPNoteFinderDataSourceEventsChangedNotification =
     "VXDSPNoteFinderDataSourceEventsChangedNotification";
 char const* const VXDSPNoteFinderDataSourceReferenceEventsChangedNotification =
@@ -58,4 +60,5 @@ CNoteFinderBaseShell::TChordCallback* VXDSPNoteFinderViewDataSource::getChordDet
 void** VXDSPNoteFinderViewDataSource::getChordDetectedCallbackContextHandle()
 {
     return Ask([](auto& shell) { return shell.GetChordDetectedCallbackContextHandle(); });
+}
 }

@@ -5,6 +5,8 @@
 #include "platform/MainLoop.h"
 #include "platform/RenderThread.h"
 
+inline namespace vxdsp {
+
 extern char const* const VXDSPNoteFinderDataSourceEventsChangedNotification;
 extern char const* const VXDSPNoteFinderDataSourceReferenceEventsChangedNotification;
 extern char const* const VXDSPNoteFinderDataSourceFrameOffsetChangedNotification;
@@ -108,3 +110,4 @@ public:
 private:
     template <class F> auto Ask(F&& question);
 };
+}

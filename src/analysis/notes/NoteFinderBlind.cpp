@@ -1,6 +1,8 @@
 #include "analysis/notes/NoteFinderBlind.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CNoteFinderBlind::CNoteFinderBlind(CProcData& procData, long lDecimation, bool bTransients)
     : CNoteFinderAlgo(procData, lDecimation, bTransients)
 {
@@ -207,4 +209,5 @@ void CNoteFinderBlind::Begin()
         Resume(note);
         m_Active.push_back(note);
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "analysis/notes/NoteFinderAlgo.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // Finds notes without knowing what is played. It can also check whether the chord in its references was played.
 class CNoteFinderBlind final : public CNoteFinderAlgo
 {
@@ -73,3 +75,4 @@ private:
     TBoundedList<int, 32> m_Overtones;  // notes of the chord that lie on harmonics of lower ones
     TBoundedList<int, 32> m_Neighbours; // wrong notes beside these
 };
+}

@@ -3,6 +3,8 @@
 #include "analysis/notes/NoteFinderMatch.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // A note finder as an effect, which leaves the sound as it is
 template <class TFinder> class CNoteFinderFX final : public CBasicFX
 {
@@ -42,3 +44,4 @@ private:
     long long m_llFrameOffset = 0, m_llDone = 0;
     float m_afMono[kMaxFrames];
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 template <class T> static bool HasNote(T const& events, int iNote)
 {
     return std::any_of(events.begin(), events.end(), [=](VXDSPEvent const& e) { return e.m_u8Data1 == iNote; });
@@ -184,4 +186,5 @@ void CNoteFinderMatch::ReportExtraNotes()
             AddEvent(candidate);
         }
     m_Extra.erase_if([&](VXDSPEvent const& e) { return !HasNote(m_Candidates, e.m_u8Data1); });
+}
 }

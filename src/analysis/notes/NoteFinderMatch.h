@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/notes/NoteFinderAlgo.h"
 
+inline namespace vxdsp {
+
 // Follows a performance of known notes: each reference that was played becomes an event flagged as matched, each note
 // that no reference explains one flagged as extra
 class CNoteFinderMatch final : public CNoteFinderAlgo
@@ -33,3 +35,4 @@ private:
     float m_fStrength = 0.0f;                 // of that onset
     TEvents m_Candidates, m_Matched, m_Extra; // notes that may be extra ones; reported notes
 };
+}

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr uint32_t kWithLess = VXDSPEvent::kFastChange | VXDSPEvent::kLenient;
 
 // The end of the chord that begins at uFirst
@@ -134,4 +136,5 @@ bool CNoteFinderAlgo::ImproveNoteOnPositionByPossibleTransient(VXDSPEvent& event
     if (p)
         event.m_llPosition = p->m_llPosition;
     return p;
+}
 }

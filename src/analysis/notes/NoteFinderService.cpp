@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <array>
 
+inline namespace vxdsp {
+
 VXDSPNoteFinderService::VXDSPNoteFinderService(float* pMono, unsigned uFrames, float fFs, unsigned uBlock)
     : m_uBlock(std::max(uBlock, 1u)), m_pMono(pMono), m_llFrames(pMono ? uFrames : 0)
 {
@@ -159,3 +161,4 @@ void VXDSPNoteFinderService::setEventType(bool bNoteOns, bool bNoteOffs, bool bP
 }
 void VXDSPNoteFinderService::setFrameOffset(long long llFrames) { m_llFrameOffset = llFrames; }
 VXDSPNoteFinderService::~VXDSPNoteFinderService() = default;
+}

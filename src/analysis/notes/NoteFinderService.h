@@ -2,6 +2,8 @@
 #include "analysis/notes/NoteFinderBlind.h"
 #include "platform/Progress.h"
 
+inline namespace vxdsp {
+
 class CFileRef;
 
 // Finds the notes of a mono buffer or a file. A service whose file can't be read finds none.
@@ -51,3 +53,4 @@ private:
     std::unique_ptr<CProcData> m_pProcData;
     std::unique_ptr<CNoteFinderBlind> m_pFinder;
 };
+}

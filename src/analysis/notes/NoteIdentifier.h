@@ -2,6 +2,8 @@
 #include "analysis/notes/NoteEvaluator.h"
 #include "platform/Transients.h"
 
+inline namespace vxdsp {
+
 // Finds the notes in the analysis of a single voice. Every voiced stretch is searched for notes in narrow bands of
 // pitch. The best ones stay, unless they glide or are unsure, and are extended until they meet.
 class CNoteIdentifier
@@ -69,3 +71,4 @@ private:
 
 // Makes frames of these events. An onset is marked in the last frame before each transient that isn't weak.
 std::vector<TNoteFrame> NoteFrames(CPliantPitchEvents const& events, CTransients const& onsets);
+}

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <exception>
 
+inline namespace vxdsp {
+
 using TConcrete = CPliantPitchEventConcrete;
 
 CPliantManipulator* CPliantManipulator::Create(CPliantPitchEvents const* pEvents, long long llStart, long long llEnd,
@@ -396,4 +398,5 @@ float CPliantManipulatorConcrete::EnergyForRangeOfNote(iterator note) const
             ++iLoud;
         }
     return iLoud > 0 && !m_vEnergy.empty() ? fSum / float(iLoud) : kUnknown;
+}
 }

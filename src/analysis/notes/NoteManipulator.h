@@ -5,6 +5,8 @@
 #include <mutex>
 #include <shared_mutex>
 
+inline namespace vxdsp {
+
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
@@ -184,5 +186,6 @@ private:
     std::vector<TRendered> m_vRendered;                    // by pitch frame
     mutable std::shared_mutex m_Mutex;                     // locked exclusively while the frames are replaced
 };
+}
 
 #pragma GCC diagnostic pop

@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Refines the notes that were chosen: some are removed, the others extended until they meet
 
 static constexpr float kNearPitch = 7.0f; // semitones that frames of a note may differ from its pitch
@@ -244,4 +246,5 @@ void CNoteIdentifier::MatchNotesToTransients(TNoteEvaluators& notes) const
         else
             b.m_pNote->MoveStart(a.m_llPosition);
     }
+}
 }

@@ -1,6 +1,8 @@
 #include "analysis/notes/PartialDetector.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CPartialDetector::CPartialDetector(CProcData& procData, long lChannels, long lMaxPartials,
                                    CTimeToFreqSetup const& setup)
     : CPartialTracker(procData, lChannels, setup,
@@ -48,4 +50,5 @@ void CPartialDetector::Report()
         if (!bKnown && m_Transients.size() < m_Transients.capacity())
             m_Transients.push_back(transient);
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "analysis/notes/PartialTracker.h"
 #include "platform/Transients.h"
 
+inline namespace vxdsp {
+
 // Finds where partials of the first channel begin. They count once they are ten spectra old, if they were loudest
 // before that and above -50 dB. For callers outside the library.
 class CPartialDetector final : public CPartialTracker
@@ -20,3 +22,4 @@ private:
     void Report();
     CTransients m_Transients;
 };
+}

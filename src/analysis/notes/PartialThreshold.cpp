@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The threshold is this share of the noise's level in dB: above the noise, because levels are below 0 dB
 static constexpr float kNoiseShare = 0.85f;
 
@@ -107,4 +109,5 @@ float CPartialTrackerThreshold::AtFrequency(float fHz) const
         return m_Curve[0];
     const long lBin = long((fHz - m_Setup.m_fFreqMin) / m_Setup.m_fFreqRes);
     return m_Curve[std::clamp(lBin, 0L, long(m_Curve.size()) - 1)];
+}
 }

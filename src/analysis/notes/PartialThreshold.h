@@ -2,6 +2,8 @@
 #include "analysis/notes/NoiseFloor.h"
 #include "analysis/notes/TimeToFreq.h"
 
+inline namespace vxdsp {
+
 // The level that a spectral peak must pass, for every bin, in dB: fixed, below the spectrum's maximum (at first), or
 // above the noise. StartPollThresholdAlgo listens for a while and then chooses.
 class CPartialTrackerThreshold
@@ -46,3 +48,4 @@ private:
     bool m_bPolling = false, m_bRecompute = true;
     TPoll m_Poll;
 };
+}

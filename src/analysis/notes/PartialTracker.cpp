@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kQuarterTone = 1.0293022f; // as a ratio
 static constexpr int64_t kTaken = -2;             // marks a detection that continues a partial
 
@@ -214,4 +216,5 @@ void CPartialTracker::PeakMatching(TChannel& channel)
         pList->m_lNumPeaks = m_New.m_lNumPeaks;
         std::copy(m_New.begin(), m_New.end(), pList->begin());
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "analysis/notes/SpectralPeaks.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 struct TPartialTrackerSettings
 {
     long m_lMaxPartials = -1;  // in a spectrum; -1: no limit
@@ -116,3 +118,4 @@ private:
     float m_fAverage = 0.5f;                 // share that the average level keeps
     bool m_bNewData = false;
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CPartialTracker::SetMinEnergyPercentage(float fPercent)
 {
     for (TChannel& channel : m_vChannels)
@@ -256,4 +258,5 @@ long CPartialTracker::GetHistPeakPhaseGrad(long lChannel, long lFrames, long lIn
 long CPartialTracker::GetHistPeakEnergyPrc(long lChannel, long lFrames, long lIndex, float* pOut) const
 {
     return Follow(lChannel, lFrames, lIndex, pOut, [](auto const& p) { return 100.0f * p.m_fEnergy; });
+}
 }

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <cstring>
 
+inline namespace vxdsp {
+
 static constexpr uint32_t kChunkID = FourCC("EAPD");
 
 namespace {
@@ -115,4 +117,5 @@ bool CEAPitchChunk::AddToFile(CAudioFileIO& io) const
     PutDataIntoChunkData(chunk);
     const std::unique_ptr<unsigned char[]> pOwned(chunk.data);
     return io.AddChunk(chunk, true) == 0;
+}
 }

@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CAudioFileIO;
 class CFileRef;
 struct CChunkData;
@@ -46,3 +48,4 @@ private:
     unsigned m_uHop; // samples from frame to frame
     std::vector<float> m_vPeriods;
 };
+}

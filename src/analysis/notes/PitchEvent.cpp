@@ -7,6 +7,8 @@
 #include <cstring>
 #include <exception>
 
+inline namespace vxdsp {
+
 char const kKey_PN_VibratoStartPosition[] = "VibratoStart";
 char const kKey_PN_VibratoStopPosition[] = "VibratoStop";
 char const kKey_PN_Selected[] = "Selected";
@@ -264,4 +266,5 @@ bool CPliantPitchEventConcrete::VerifyChunkInFile(CFileRef const& file, float fR
     const bool bRead = ChunkFromFile(chunk, file);
     const std::unique_ptr<unsigned char[]> pOwned(chunk.data);
     return bRead && VerifyChunk(chunk, fReference);
+}
 }

@@ -6,6 +6,8 @@
 #include <variant>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CArchiver;
 class CFileRef;
 class CUnArchiver;
@@ -139,3 +141,4 @@ private:
     eEventKinds m_eKind = eKindNone;
     std::unique_ptr<std::vector<TKey>> m_pKeys; // few events have any
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Finds where a glide leaves or reaches a pitch: the first frame near it, and the first turn of the curve
 struct CNoteIdentifier::TGlide
 {
@@ -75,4 +77,5 @@ void CNoteIdentifier::CheckForSlur(CPliantPitchEvent& first, CPliantPitchEvent c
                          leaves.Place(leaves.m_llTurn >= first.Position() + first.Length() / 2, llTurn));
     first.SetValueForKey(kKey_PN_SlurStop,
                          arrives.Place(arrives.m_llTurn <= second.Position() + second.Length() / 2, second.Position()));
+}
 }

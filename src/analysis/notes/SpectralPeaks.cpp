@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CPartialTrackerHist::UpdatePeaks()
 {
     for (CPartialTrackerPeak& peak : *this)
@@ -174,4 +176,5 @@ bool CSpectralPeakDetector::HasSteadyPhase(long lFirst, long lLast, long lPeakBi
     }
     peak.m_fPhaseGrad = lSteps ? fSum / float(lSteps) : 0.0f;
     return fMax - fMin < kMaxSpread;
+}
 }

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A peak of one spectrum, or a partial followed through several. Levels are decibels of power.
 struct CPartialTrackerPeak
 {
@@ -108,3 +110,4 @@ private:
     TPeakSpectrum m_Spectrum{};
     float m_fInvEnergy = 0.0f;
 };
+}

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CTimeToFreqSetup::CTimeToFreqSetup(const CProcData& procData)
     : m_fFreqMax(0.5f * procData.m_fFs), m_fFreqRes(0.5f * procData.m_fFs / 1024.0f)
 {}
@@ -183,4 +185,5 @@ void CTimeToFreq::Transform(TChannel& channel)
         DSPSplitComplex out = spectrum;
         m_pCZT->Execute(m_Frame.data(), &out);
     }
+}
 }

@@ -5,6 +5,8 @@
 #include <array>
 #include <memory>
 
+inline namespace vxdsp {
+
 class CCZT;
 class CLibFFT;
 
@@ -80,3 +82,4 @@ private:
     const long m_lChannels;
     std::array<TChannel, kMaxChannels> m_aChannels;
 };
+}

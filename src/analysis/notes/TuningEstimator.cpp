@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kMaxPartials = 16;
 
 VXDSPTuningEstimator::VXDSPTuningEstimator(float* pMono, long long llFrames, float fFs)
@@ -67,3 +69,4 @@ float VXDSPTuningEstimator::Analysis()
     return m_Tuning.Near(m_fReference);
 }
 VXDSPTuningEstimator::~VXDSPTuningEstimator() = default;
+}

@@ -3,6 +3,8 @@
 #include "analysis/notes/PartialTracker.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 class CFileRef;
 
 // Finds the concert pitch of a recording. For callers outside the library.
@@ -29,3 +31,4 @@ private:
     CGlobalTuning m_Tuning;
     float m_fReference = 440.0f;
 };
+}

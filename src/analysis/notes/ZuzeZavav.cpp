@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static CTimeToFreqSetup TrackerSetup(const CProcData& procData)
 {
     CTimeToFreqSetup setup(procData);
@@ -68,4 +70,5 @@ void CZuzeZavav::TakePartials()
         uDetected |= 1u << i;
     }
     m_uDetected = uDetected;
+}
 }

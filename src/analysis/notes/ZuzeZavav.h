@@ -2,6 +2,8 @@
 #include "analysis/notes/PartialTracker.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // Polyphonic tuner: hears which of the six open strings of a guitar sound at once, and how each is tuned. Answers come
 // with every new spectrum, about every 65536 samples. Only channel 0 counts.
 class CZuzeZavav final : public CGen
@@ -38,3 +40,4 @@ private:
     std::array<float, kStrings> m_afTuneResults;
     std::array<long, kStrings> m_alHold{}; // frames
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/AudioFileIO.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 VXDSPZuzeZavavService::VXDSPZuzeZavavService(float fFs) : m_pLive(std::make_unique<TTuner>(fFs)) {}
 
 VXDSPZuzeZavavService::VXDSPZuzeZavavService(CFileRef& file)
@@ -53,3 +55,4 @@ float* VXDSPZuzeZavavService::GetTuneResult(CFileRef& file)
 
 unsigned VXDSPZuzeZavavService::GetStringsDetected() const { return m_uDetected; }
 VXDSPZuzeZavavService::~VXDSPZuzeZavavService() = default;
+}

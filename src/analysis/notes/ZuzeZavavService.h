@@ -2,6 +2,8 @@
 #include "analysis/notes/ZuzeZavav.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 class CFileRef;
 
 // The polyphonic tuner for hosts: of sound that comes block by block, or of a file
@@ -36,3 +38,4 @@ private:
     std::array<float, CZuzeZavav::kStrings> m_afResults{ 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f }; // of the latest sound
     unsigned m_uDetected = 0;
 };
+}

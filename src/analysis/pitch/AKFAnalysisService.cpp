@@ -10,6 +10,8 @@
 #include <bit>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using TCandidate = CMultiPeakData::TCandidate;
 
 static float LagOf(CMultiPeakData const& record) { return record.m_aCandidates[0].m_fLag; }
@@ -385,3 +387,4 @@ bool CAKFAnalysisService::CheckForMerge() const { return true; }
 long CAKFAnalysisService::CheckForOptimalNumFrames(long lFrames) { return (m_lWindow / 2 + lFrames) % m_lHop; }
 long CAKFAnalysisService::Latency() const { return m_lWindow / 2; }
 long CAKFAnalysisService::HopSize() const { return m_lHop; }
+}

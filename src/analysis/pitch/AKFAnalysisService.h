@@ -4,6 +4,8 @@
 #include "platform/FileRef.h"
 #include <span>
 
+inline namespace vxdsp {
+
 class CAKFAnalysisService;
 class CAudioFileIO;
 
@@ -109,3 +111,4 @@ private:
     TProgress m_fnProgress;
     CFileRef m_File;
 };
+}

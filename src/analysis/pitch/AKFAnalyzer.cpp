@@ -2,6 +2,8 @@
 #include "analysis/pitch/NeuralPitchTracker.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CAKF_Analyzer::CAKF_Analyzer(CProcData& procData, int iChannels, akfMode eMode) : CCepstrumAnalyzer(procData, iChannels)
 {
     SetOrder(12);
@@ -166,4 +168,5 @@ float CAKF_Analyzer::Detect(float const* r, int iStart, int iLags, float& fPeak)
     float const* const w = m_WindowCorrelation.data() + iBest;
     const auto at = [=](int i) { return r[iBest + i] / std::max(w[i], 1e-6f * w[-iBest]); };
     return float(iBest) + ParabolaTop(at(-1), at(0), at(1));
+}
 }

@@ -3,6 +3,8 @@
 #include "dsp/spectral/Autocorrelation.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 class INeuralPitchTracker;
 
 // The standard pitch analyser: the strongest peak of the autocorrelation is the period. In neural mode a pitch model
@@ -47,3 +49,4 @@ private:
     long long m_llLastPosition = 0;
     std::unique_ptr<INeuralPitchTracker> m_pTracker; // in neural mode
 };
+}

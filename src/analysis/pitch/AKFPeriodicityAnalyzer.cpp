@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 int CAKF_PeriodicityAnalyzer::OrderForRate(float fFs) { return fFs < 66000.0f ? 12 : fFs < 132000.0f ? 13 : 14; }
 
 void CAKF_PeriodicityAnalyzer::Reset()
@@ -58,4 +60,5 @@ int CAKF_PeriodicityAnalyzer::Analysis(float& fFrequency, float* pFrame, long lo
             Mark(dHop + double(i) - double(m_fPhase / fFrequency), llPosition, false);
         }
     return iNoPitch;
+}
 }

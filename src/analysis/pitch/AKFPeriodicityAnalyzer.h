@@ -2,6 +2,8 @@
 #include "analysis/pitch/AKFAnalyzer.h"
 #include "dsp/blocks/PeriodicityAnalyzer.h"
 
+inline namespace vxdsp {
+
 // Listens to a voice as it comes in: the pitch of every hop sets marks one period apart, and around each a grain is
 // cut. Where there is no pitch one grain a hop is cut.
 class CAKF_PeriodicityAnalyzer : public CAKF_Analyzer, public CPeriodicityAnalyzer
@@ -38,3 +40,4 @@ private:
     float m_fPhase = 0.0f;                  // of the period that has begun
     bool m_bFirst = true, m_bIdentifies = false;
 };
+}

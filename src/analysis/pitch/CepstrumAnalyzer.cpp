@@ -2,6 +2,8 @@
 #include "dsp/FastMath.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CCepstrumAnalyzer::TickleMemory()
 {
     CPitchTrackerBase::TickleMemory();
@@ -122,4 +124,5 @@ bool CCepstrumAnalyzer::FFT_Search(float& fFrequency, float const* pFrame, bool 
         return true;
     fFrequency = fBin / float(lHarmonic) / fFrames;
     return false;
+}
 }

@@ -2,6 +2,8 @@
 #include "analysis/pitch/FrameTransform.h"
 #include "analysis/pitch/PitchTrackerBase.h"
 
+inline namespace vxdsp {
+
 // Finds the period as a peak of the cepstrum, and checks it against the other strong peaks. Base of the analysers that
 // need a spectrum too.
 class CCepstrumAnalyzer : public CPitchTrackerBase
@@ -39,3 +41,4 @@ private:
     void FlattenSpectrum();
     long FindLag(float const* pCepstrum, long lLags) const; // 0: none
 };
+}

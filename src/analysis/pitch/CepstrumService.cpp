@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <exception>
 
+inline namespace vxdsp {
+
 CCepstrumService::CCepstrumService(int iFrames, float fFs, int iOrder)
     : m_ProcData(1L << iOrder, fFs, 1L), m_Analyzer(m_ProcData, 1),
       m_uFrames(size_t(std::clamp(iFrames, 0, 1 << iOrder))), m_vFrame(size_t(1) << iOrder), m_vWork(m_vFrame.size())
@@ -39,4 +41,5 @@ void VXDSPCepstrumServiceDelete(CCepstrumService* pService) { delete pService; }
 int VXDSPCepstrumServiceAnalyze(CCepstrumService* pService, float* pfFrequency, float* pFrame)
 {
     return pService ? pService->Analyze(*pfFrequency, pFrame) : 1;
+}
 }

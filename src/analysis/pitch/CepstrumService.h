@@ -2,6 +2,8 @@
 #include "analysis/pitch/CepstrumAnalyzer.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // The pitch of single frames, for hosts. One thread at a time.
 class CCepstrumService
 {
@@ -24,3 +26,4 @@ extern "C" int VXDSPCepstrumServiceGetBestOrder();
 extern "C" CCepstrumService* VXDSPCepstrumServiceCreate(int iFrames, int iOrder, float fFs);
 extern "C" void VXDSPCepstrumServiceDelete(CCepstrumService* pService);
 extern "C" int VXDSPCepstrumServiceAnalyze(CCepstrumService* pService, float* pfFrequency, float* pFrame);
+}

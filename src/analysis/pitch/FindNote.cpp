@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Lets a tuner hear a part of the sound; true when it shows a note
 static bool Listen(CTuner& tuner, float const* pSound, long lFrom, long lFrames)
 {
@@ -95,4 +97,5 @@ int VXDSPServiceAnalyzeConstantPitchForAudioBuffer(bool* pbCancelled, float cons
         iNote -= 12;
     *piNote = std::max(iNote, iLowest);
     return 1;
+}
 }

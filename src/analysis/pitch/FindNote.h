@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // The note of a recorded sound: the last one that a tuner shows before its first pause. 60 is the middle C. fReference:
 // frequency of A, 400 to 500 Hz; others have no effect. False: no note.
 extern "C" bool VXDSPFindNoteAndDetune(float const* pSound, long lFrames, int* piNote, float* pfCents, float fFs,
@@ -13,3 +15,4 @@ extern "C" bool VXDSPFindNote(float const* pSound, long lFrames, int* piNote, in
 extern "C" int VXDSPServiceAnalyzeConstantPitchForAudioBuffer(bool* pbCancelled, float const* pSound,
                                                               long long llFrames, int* piNote, bool* pbConstant,
                                                               int iLowest, int iHighest, float fFs);
+}

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <memory>
 
+inline namespace vxdsp {
+
 // The spectrum of one real frame at a time, scaled as in platform/FFT.h: bins are twice the sum, and forward and
 // inverse transform together multiply the frame by twice its size. Element 0 holds bin 0 in its real part and the
 // highest bin in its imaginary one.
@@ -58,4 +60,5 @@ template <class T> T ParabolaTop(T before, T at, T behind)
 {
     const T bend = before + behind - 2 * at;
     return bend == 0 ? T(0) : T(0.5) * (before - behind) / bend;
+}
 }

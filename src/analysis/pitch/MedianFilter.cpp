@@ -3,6 +3,8 @@
 #include <cmath>
 #include <numeric>
 
+inline namespace vxdsp {
+
 CMedianFilter::CMedianFilter(long lCapacity)
     : m_vValues(size_t(std::max(lCapacity, 0L))), m_vSorted(m_vValues.size()), m_lLength(long(m_vValues.size()))
 {}
@@ -70,4 +72,5 @@ float CMedianFilter::GetLastSlope() const
         return 0.0f;
     const auto at = [this](long lBack) { return m_vValues[(m_lNext + 2 * m_lLength - lBack) % m_lLength]; };
     return std::abs(at(1) - at(2));
+}
 }

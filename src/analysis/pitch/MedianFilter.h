@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+inline namespace vxdsp {
+
 // The last values of a signal, and statistics of them, which are 0 while there are no values
 class CMedianFilter
 {
@@ -26,3 +28,4 @@ private:
     float m_fFill = 0.0f;
     long m_lLength, m_lNext = 0, m_lCount = 0;
 };
+}

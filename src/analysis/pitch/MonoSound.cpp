@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 TMonoSound SoundOfBuffer(float const* pSound, long lFrames, float fFs)
 {
     return { lFrames, fFs, [=](float* pTo, long lFrom, long lCount) { std::copy_n(pSound + lFrom, lCount, pTo); } };
@@ -18,4 +20,5 @@ TMonoSound SoundOfFile(CAudioFileIO& io)
                  for (long l = 0; l < lFrames; ++l)
                      pTo[l] = Vec::Mean(vRead.data() + l * lChannels, Vec::TLen(lChannels));
              } };
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <functional>
 
+inline namespace vxdsp {
+
 class CAudioFileIO;
 
 // A mono sound that can be read from any position; callers stay within its length. One thread at a time.
@@ -12,3 +14,4 @@ struct TMonoSound
 };
 TMonoSound SoundOfBuffer(float const* pSound, long lFrames, float fFs); // refers to pSound, without a copy
 TMonoSound SoundOfFile(CAudioFileIO& io); // the mean of its channels; others may read the file too
+}

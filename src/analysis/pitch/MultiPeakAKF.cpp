@@ -1,6 +1,8 @@
 #include "analysis/pitch/MultiPeakAKF.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CMultiPeakAKF::CMultiPeakAKF(CProcData& procData)
     : CGen(procData), m_pInput(m_pNullBuf), m_fMinLag(procData.m_fFs / 1000.0f), m_fMaxLag(procData.m_fFs / 30.0f)
 {}
@@ -159,4 +161,5 @@ void CMultiPeakAKF::ProcessStreaming(std::vector<CMultiPeakData>& vRecords)
             vRecords.push_back(record);
             return true;
         });
+}
 }

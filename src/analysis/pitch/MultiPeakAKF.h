@@ -3,6 +3,8 @@
 #include "framework/Gen.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // The result for one frame: how periodic and how loud it is, and up to four periods that it may have, the likeliest
 // first
 struct CMultiPeakData
@@ -73,3 +75,4 @@ private:
     float m_fWindowWidth = 1.0f, m_fMinLag, m_fMaxLag;
     eWindowMode m_eMode = kHann;
 };
+}

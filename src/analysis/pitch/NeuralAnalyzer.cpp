@@ -1,6 +1,8 @@
 #include "analysis/pitch/NeuralAnalyzer.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CNeuralAnalyzer::CNeuralAnalyzer(CProcData& procData, int iChannels)
     : CPitchTrackerBase(procData, iChannels),
       m_pTracker(INeuralPitchTracker::Create(procData, iChannels, INeuralPitchTracker::kRefineAKF))
@@ -41,4 +43,5 @@ int CNeuralAnalyzer::Analysis(float& fFrequency, float* pFrame, long long llPosi
     fFrequency = 1.0f / GetLastFrequencyAndPeak(fPeak);
     SetLastPeak(fPeak);
     return !(fPeak >= m_fDiscrimination && fFrequency >= m_fMinFrequency && fFrequency <= m_fMaxFrequency);
+}
 }

@@ -2,6 +2,8 @@
 #include "analysis/pitch/NeuralPitchTracker.h"
 #include "analysis/pitch/PitchTrackerBase.h"
 
+inline namespace vxdsp {
+
 // Makes the pitch model an analyser like the others, with frames, notes and the same outputs, but without the level.
 // For callers outside the library.
 class CNeuralAnalyzer : public CPitchTrackerBase
@@ -25,3 +27,4 @@ private:
     long long m_llLastPosition = 0;
     std::unique_ptr<INeuralPitchTracker> m_pTracker;
 };
+}

@@ -2,6 +2,8 @@
 #include <cmath>
 #include <complex>
 
+inline namespace vxdsp {
+
 // In cents: a refined pitch that is unsure counts only if it is this near to the model's pitch
 static constexpr float kTolerance = 15.0f;
 static float CentsBetween(float a, float b) { return 1200.0f * std::log2(a / b); }
@@ -160,4 +162,5 @@ float CNeuralPitchTracker::RefineHarmonics(float fHz, bool& bSure)
     }
     bSure = bSure || lFound > lHarmonics / 2;
     return lCounted > 0 ? float(dSum / double(lCounted)) : -1.0f;
+}
 }

@@ -9,6 +9,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The pitch of a voice or an instrument, by a pitch model. Frequencies below 0 are guesses for frames without a pitch.
 class INeuralPitchTracker
 {
@@ -73,3 +75,4 @@ private:
     TShared<bool> m_bOffline{ false }, m_bFresh{ false };
     CWorker m_Worker;
 };
+}

@@ -2,6 +2,8 @@
 #include "analysis/pitch/AKFAnalyzer.h"
 #include "dsp/spectral/PitchShifter.h"
 
+inline namespace vxdsp {
+
 namespace {
 class CPitchAnalyserForShifter final : public IPitchAnalyser
 {
@@ -28,4 +30,5 @@ private:
 std::unique_ptr<IPitchAnalyser> NewPitchAnalyser(CProcData& procData)
 {
     return std::make_unique<CPitchAnalyserForShifter>(procData);
+}
 }

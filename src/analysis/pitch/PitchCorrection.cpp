@@ -6,6 +6,8 @@
 #include <cmath>
 #include <map>
 
+inline namespace vxdsp {
+
 static constexpr float kFallback = 60.0f;
 
 // Another thread may write it
@@ -384,4 +386,5 @@ int VXDSPAKFAnalysisServicePitchErrorCorrection(bool* pbCancelled, CPliantPitchE
         if (auto* const p = dynamic_cast<CPliantPitchEventConcrete*>((*pPitch)[u]))
             p->SetValue(corrected.m_vPitch[u]);
     return 1;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/notes/PitchEvent.h"
 
+inline namespace vxdsp {
+
 class CTransients;
 
 // Makes the pitch analysis of a sample reliable: one pitch for every frame, and the note of the whole. Both services
@@ -31,3 +33,4 @@ struct TCorrectedPitch
 TCorrectedPitch pitchTrackErrorCorrection(std::vector<float> const& vPitch, std::vector<float> const& vUnreliable,
                                           std::vector<float> const& vLevels, CTransients const& onsets, long lHop,
                                           CPliantPitchEvents const& notes, float fFs, bool const& bCancelled);
+}

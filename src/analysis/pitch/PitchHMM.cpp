@@ -10,6 +10,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 float PitchOfBin(float fBin) { return 32.7f * std::exp2(fBin / 60.0f); }
 
 std::vector<float> CREPEHMM::ParseCSVString(std::string const& sText, unsigned uStates)
@@ -175,4 +177,5 @@ uint32_t PitchTrackerRTForwardPath::HMMForwardPath(std::vector<float> const& vAc
     const auto uBest = uint32_t(Vec::MaxIndex(m_vNow.data(), kStates));
     Vec::Scale(m_vNow.data(), 1.0f / (fMax + 1e-7f), m_vBefore.data(), kStates);
     return uBest;
+}
 }

@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A hidden Markov model that finds the likeliest sequence of pitches from what a pitch network says of each frame: 360
 // pitches, 20 cents apart from 32.7 Hz on. The tables of transitions are read once for the whole process; without them
 // all transitions are equally likely.
@@ -51,3 +53,4 @@ private:
     CREPEHMM::TTable m_pTransitions;
     std::vector<float> m_vNow, m_vBefore;
 };
+}

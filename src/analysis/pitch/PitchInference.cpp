@@ -9,6 +9,8 @@
 #include <array>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kSequence = 16224; // samples that the model hears at once
 static constexpr long kFramesOfSequence = (kSequence - kInferenceFrame) / kInferenceHop + 1;
 static constexpr float kVoiced = 0.2f; // confidence
@@ -149,4 +151,5 @@ std::vector<float> pitchInferenceFixedSequenceLength(std::vector<float>& vSound,
         vLevels.push_back(kNoLevel);
     }
     return vHz;
+}
 }

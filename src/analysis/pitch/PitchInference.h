@@ -2,6 +2,8 @@
 #include <functional>
 #include <vector>
 
+inline namespace vxdsp {
+
 struct HVTimeMarker;
 
 // The results of a pitch model for a recording, 100 a second
@@ -31,3 +33,4 @@ std::vector<float> pitchInferenceFixedSequenceLength(std::vector<float>& vSound,
                                                      bool& bCancelled, unsigned long* puIndicator,
                                                      HVTimeMarker* pMarker, bool, int iChunks, int iChunk,
                                                      int iSequencesPerChunk);
+}

@@ -12,6 +12,8 @@
 #include <cmath>
 #include <functional>
 
+inline namespace vxdsp {
+
 static void Delete(CChunkData* pChunk)
 {
     if (pChunk)
@@ -179,4 +181,5 @@ bool CPitchFile::Complete(CEAPitchChunk const& periods, std::vector<TAnalysedFra
     if (pResults && !pResults->m_pNoteChunk)
         pResults->m_pNoteChunk = pNotes.release();
     return bWritten;
+}
 }

@@ -4,6 +4,8 @@
 #include <functional>
 #include <memory>
 
+inline namespace vxdsp {
+
 class CTransients;
 
 // The results of an analysis: the chunks that a file may keep. Callers pass it empty; only missing chunks are added.
@@ -74,3 +76,4 @@ private:
     std::unique_ptr<CEAPitchChunk> m_pPeriods; // stored in the file, if their version is one of those asked for
     bool m_bHasNotes;
 };
+}

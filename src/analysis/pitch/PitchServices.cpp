@@ -13,6 +13,8 @@
 #include <chrono>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kFramesPerSecond = kInferenceRate / kInferenceHop;
 
 // ---- Sound at the model's rate
@@ -191,4 +193,5 @@ bool VXDSPServiceAnalyzePitchForFile(bool& bCancelled, CFileRef const& file, boo
     const std::vector<TAnalysedFrame> vFrames = FramesOf(track, fFs);
     indicator.Say("Identification of Notes");
     return stored.Complete(*PeriodsOf(vFrames, fFs), vFrames, fFs, pOnsets, bWriteChunks, pResults);
+}
 }

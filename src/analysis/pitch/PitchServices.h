@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/pitch/PitchResults.h"
 
+inline namespace vxdsp {
+
 // The pitch and the notes of a recording of one voice, by a pitch model, 100 frames a second. The reference is the
 // frequency of note 69. False: nothing to analyse, cancelled, or a chunk could not be written.
 // Every onset that isn't weak begins a new note. Without onsets, repeated notes of one pitch become one. With all that
@@ -22,3 +24,4 @@ extern "C" bool VXDSPServiceAnalyzePitchForAudioBuffer(bool& bCancelled, float c
 bool AnalyzePitchOfBuffer(bool const& bCancelled, float const* pSound, long long llFrames, CPliantPitchEvents* pEvents,
                           bool bDeleteFrameEvents, CTransients* pOnsets, CAKFAnalysisResults* pResults, float fFs,
                           float fReference);
+}

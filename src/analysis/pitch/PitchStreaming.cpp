@@ -14,6 +14,8 @@
 #include <span>
 #include <thread>
 
+inline namespace vxdsp {
+
 using TRecords = CAKFAnalysisService::TRecords;
 static constexpr int kMaxFrames = 4096;
 
@@ -318,4 +320,5 @@ bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, C
     const std::vector<TAnalysedFrame> vFrames = FramesOf(main.m_Service, main.m_Records, 0);
     indicator.Say("Identification of Notes");
     return stored.Complete(*pPeriods, vFrames, fFileFs, pOnsets, bWriteChunks, pResults);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/pitch/PitchResults.h"
 
+inline namespace vxdsp {
+
 class CTransients;
 
 // The pitch and the notes of sound that comes in pieces, by autocorrelation. Prepare a handle, feed it mono sound, ask
@@ -33,3 +35,4 @@ bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, C
                                                              bool bWriteChunks, bool bShowProgress,
                                                              CPitchFile::TProgress const& fnProgress,
                                                              CTransients* pOnsets);
+}

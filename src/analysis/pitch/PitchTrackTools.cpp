@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static double OctaveProbability(double dDistance)
 {
     static constexpr double kOctave = 12.0;
@@ -286,4 +288,5 @@ void fixOctErrorsAndSmoothLongSection(int iStart, int iEnd, std::vector<float>& 
             fixer.Run(iCorrections > 10);
     }
     SmoothExcursions(iStart, iEnd, vPitch, vUnreliable, track);
+}
 }

@@ -2,6 +2,8 @@
 #include <cstddef>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Work on the pitch track of a sample: semitones by frame. Onsets are given in frames.
 
 double computeOctaveProbability(double a, double b); // that a jump from a to b is an octave error; 0 to 1
@@ -34,3 +36,4 @@ void fixOctErrorsAndSmoothLongSection(int iStart, int iEnd, std::vector<float>& 
 float MedianOf(std::vector<float> const& v, std::size_t uFrom, std::size_t uTo);
 // Frames in the unit by which lengths are measured, 512 samples at 44.1 kHz. dHop: seconds from frame to frame.
 inline float FramesPerUnit(double dHop) { return float(0.01160997711122036 / dHop); }
+}

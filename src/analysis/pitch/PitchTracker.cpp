@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Feedback of a sixth-order Bessel low pass at 2 kHz, for 44.1, 48, 88.2 and 96 kHz; the newest output first
 static constexpr double kFeedback[4][6] = {
     { 3.9327039281, -6.6090468543, 6.0561299283, -3.1834024751, 0.9082488044, -0.1096912506 },
@@ -95,4 +97,5 @@ void CPitchTracker::TakePeak(long lPosition, float fNow)
     m_fOffset = fOffset;
     if (m_bQuantizes)
         Quantize(m_fPitch);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/pitch/PitchTrackerBase.h"
 
+inline namespace vxdsp {
+
 // Follows the pitch of one channel sample by sample, without frames: the distance between the steepest rises of the
 // low-passed sound. Output 0 has a value for every sample, in cycles per sample.
 class CPitchTracker : public CPitchTrackerBase
@@ -35,3 +37,4 @@ private:
     long m_lLastPeak = 0;
     bool m_bAbove = false, m_bQuantizes = false;
 };
+}

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 // 39.86 is 12 / log10(2)
 static float Semitones(float fFrequency) { return fFrequency > 0.0f ? 39.86313714f * std::log10(fFrequency) : -160.0f; }
 static float CentsOf(float fRatio) { return fRatio > 0.0f ? 100.0f * Semitones(fRatio) : -16000.0f; }
@@ -370,4 +372,5 @@ void CPitchTrackerBase::GetStateFlags(bool& bSilent, bool& b2, bool& bNoteChange
     bNoteChanges = m_bNoteChanges;
     b2 = b4 = b5 = false;
     m_bSilent = true;
+}
 }

@@ -5,6 +5,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Base of the analysers that find one pitch: cuts the mono sum of its inputs into overlapping frames, hands them to
 // Analysis, and pulls the pitch to the notes that are allowed. Frequencies are in cycles per sample unless a name says
 // Hz. One thread: settings belong to the one that processes.
@@ -120,3 +122,4 @@ private:
     EState m_eState = kNoPitch;
     bool m_bSilent = false, m_bNoteChanges = false;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 struct TVoicedStatistics
 {
@@ -69,4 +71,5 @@ int VXDSPAKFAnalysisServiceAnalyzeRootNote(CPliantPitchEvents* pPitch, CPliantPi
     *pfConfidence = voiced.m_fConfidence;
     *pbPitched = voiced.m_fShare >= (bUsual ? 0.2f : 0.4f) && !bLowAndUnsure;
     return 1;
+}
 }

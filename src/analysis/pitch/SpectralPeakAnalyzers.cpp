@@ -3,6 +3,8 @@
 #include <cmath>
 #include <complex>
 
+inline namespace vxdsp {
+
 GaussFFT_Analyzer::GaussFFT_Analyzer(CProcData& procData, int iChannels) : CCepstrumAnalyzer(procData, iChannels)
 {
     SetOverlap(4);
@@ -176,4 +178,5 @@ int CPYinPitchTracker::Analysis(float&, float* pFrame, long long)
     float const* const c = m_Difference.data() + lLag;
     m_fLast = 1.0f / (float(lLag) + ParabolaTop(c[-1], c[0], c[1]));
     return 0;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/pitch/CepstrumAnalyzer.h"
 
+inline namespace vxdsp {
+
 // Finds the strongest partial in a long frame, near an expected frequency or anywhere up to 4 kHz. Unlike in other
 // analysers, Analysis answers 1 when there is one; owners read GetLastFrequency.
 class GaussFFT_Analyzer : public CCepstrumAnalyzer
@@ -55,3 +57,4 @@ private:
     CFrameTransform m_Reversed; // the spectrum of the frame's first half, reversed in time
     CAlignedBuffer<float> m_Difference, m_Work, m_Probabilities;
 };
+}

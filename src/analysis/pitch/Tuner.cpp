@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CTunerIntegrityCheck::SetNewNoteAndCent(int iNote, int iCents, double dNow)
 {
     m_dLast = dNow;
@@ -133,4 +135,5 @@ void CTuner::TakeReading()
     int iNote, iCents;
     const bool bStands = m_Check.NoteAndCent(iNote, iCents, dNow);
     m_Shown = TShown{ bStands && !isNear(50.0f) && !isNear(60.0f), int16_t(iNote), int16_t(iCents) };
+}
 }

@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // Shows a note once several readings in a row agree on it, and keeps it for a while when they no longer do. Notes are
 // counted in semitones from the C of octave 0; time is that of the sound, in seconds.
 class CTunerIntegrityCheck
@@ -74,3 +76,4 @@ private:
     TShared<float> m_fFrequency{ 0.0f };
     TShared<TShown> m_Shown;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CUnvDetector::CUnvDetector(CProcData& procData)
     : CGen(procData), m_pModulator(m_pNullBuf), m_pGate(m_pNullBuf), m_fSlow(SmoothingWeight(100.0f, procData.m_fFs)),
       m_fFast(SmoothingWeight(10.0f, procData.m_fFs))
@@ -101,4 +103,5 @@ void CUnvDetector::Process()
     m_fEnvelope = m_bFixedEnvelope ? 0.0f : fEnvelope;
     if (!std::isfinite(m_fEnvelope + m_fLowLevel + m_fHighLevel + m_aBright[2].m_fW1))
         Reset(); // one bad sample must not stay
+}
 }

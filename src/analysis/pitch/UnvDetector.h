@@ -3,6 +3,8 @@
 #include "framework/Gen.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // Gives a vocoder its consonants: where high frequencies prevail in the modulator (input 0), noise takes the place of
 // the carriers or is added to them. Or it makes a bright copy of the modulator, whose level follows the carriers.
 class CUnvDetector : public CGen
@@ -63,3 +65,4 @@ private:
     long m_lMode = -1;
     bool m_bRemote = false;
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CVoiceToMidiFX::CVoiceToMidiFX(float fFs, long lChannels, CBasicFXHost* pHost)
     : CBasicFX(fFs, lChannels, lChannels, pHost, 4096), m_ProcData(kPiece, fFs, kPiece),
       m_Bank(m_ProcData, long(kSemitones), long(TSettings().m_fTimeSlice), long(TSettings().m_fWindow), 1)
@@ -116,4 +118,5 @@ std::string CVoiceToMidi::NoteName(int iNote)
     const int iFromC = iNote + 9; // semitones above the C of octave 1
     char const* const p = &"C C#D D#E F F#G G#A A#B "[iFromC % 12 * 2];
     return { p[0], p[1], char('1' + iFromC / 12) };
+}
 }

@@ -7,6 +7,8 @@
 #include <array>
 #include <string>
 
+inline namespace vxdsp {
+
 // Lets the sound through and measures how strong each semitone of a voice is, time slice by time slice
 class CVoiceToMidiFX final : public CBasicFX
 {
@@ -64,3 +66,4 @@ private:
     CBiquad m_aHighPass[2];
     CAKF_Analyzer m_Pitch;
 };
+}

@@ -1,6 +1,8 @@
 #include "analysis/pitch/VoiceToMidi.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EVoiceToMidiParam : int { kTimeSlice = 1, kWindow, kThreshold, kTuning, kNoOctaves, kNoNeighbours, kNumParams };
 } // namespace
@@ -57,5 +59,6 @@ private:
     std::unique_ptr<CVoiceToMidiFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCVoiceToMidiShell() { return new CVoiceToMidiShell; }

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CZeroCrossCounter::CZeroCrossCounter(CProcData& procData)
     : CGen(procData), m_pInput(m_pNullBuf), m_Around(procData, 20.0f), m_vFiltered(size_t(procData.m_lMaxFrames)),
       m_fRelease(SmoothingWeight(5000.0f, procData.m_fFs)), m_vCrossings(kMaxCrossings)
@@ -62,4 +64,5 @@ float CZeroCrossCounter::Frequency() const
     const long lFirst = m_vCrossings[(m_uCrossings - uKept + 1) % kMaxCrossings],
                lLast = m_vCrossings[(m_uCrossings - 1) % kMaxCrossings];
     return lLast > lFirst ? m_pProcData.m_fFs * float(uKept - 2) / float(lLast - lFirst) : 0.0f;
+}
 }

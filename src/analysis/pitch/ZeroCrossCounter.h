@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A frequency from how often the sound crosses zero: quick, for clean periodic sounds. For callers outside the library.
 class CZeroCrossCounter : public CGen
 {
@@ -30,3 +32,4 @@ private:
     std::vector<long> m_vCrossings; // positions, in a ring
     size_t m_uCrossings = 0;        // since the last reset
 };
+}

@@ -6,6 +6,8 @@
 #include <mutex>
 #include <tuple>
 
+inline namespace vxdsp {
+
 static constexpr long kWindow = 2048, kHop = 1024;
 static constexpr long kWave = 1000;        // frames that are compared behind both points
 static constexpr float kScoreScale = 2.8f; // scales scores so that below 0.07 a sound loops well: callers rely on it
@@ -154,4 +156,5 @@ void AutoLoopShortSearch(float* pSound, int iChannels, int iFrames, int iStart, 
                std::max(iLow, 0), std::min<long>(iHigh, iFrames - kWave - 1), iLeastLength);
     *piStart = int(match.m_lStart);
     *piEnd = int(match.m_lEnd);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <functional>
 
+inline namespace vxdsp {
+
 // Proposes a loop for a sustained sound, such as a sampled note: spectra find it roughly, then both points move to
 // where the waveforms match. The loop lies between iSearchStart and iSearchEnd and is at least about fLeastShare
 // (below 0.5) of this range long, if there is such a loop. Reads the first channel of interleaved frames. Answers how
@@ -17,3 +19,4 @@ void AutoLoopFineTune(float* pSound, int iChannels, int iFrames, int iStart, int
                       int* piStart, int* piEnd);
 void AutoLoopShortSearch(float* pSound, int iChannels, int iFrames, int iStart, int iEnd, int iLeastLength, int iStep,
                          int* piStart, int* piEnd, int iLow, int iHigh);
+}

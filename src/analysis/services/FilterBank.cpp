@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kClosest = 1.01f; // least ratio of neighbouring frequencies
 
 static float BandwidthFromRatio(float fRatio) { return std::sqrt(fRatio) - 1.0f / std::sqrt(fRatio); }
@@ -114,3 +116,4 @@ unsigned VXDSPFilterBank::Process(const float* pInput, unsigned uFrames, float* 
 void VXDSPFilterBank::SetFrequencyRange(float fLow, float fHigh) { m_Bank.SetFrequencyRange(fLow, fHigh); }
 void VXDSPFilterBank::SetFilter(long lBand, float fHz, float fWidth) { m_Bank.SetFilter(lBand, fHz, fWidth); }
 VXDSPFilterBank::~VXDSPFilterBank() = default;
+}

@@ -3,6 +3,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Designs a band pass from a third-order Butterworth low pass, in the first three sections of the chain's channel
 // iChannel; -1: of all channels
 void DesignBandPass(CBiquadChain& chain, int iChannel, float fHz, float fRelativeBandwidth);
@@ -61,3 +63,4 @@ private:
     CFilterBank m_Bank;
     std::vector<float> m_vResult;
 };
+}

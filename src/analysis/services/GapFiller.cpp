@@ -4,6 +4,8 @@
 #include <exception>
 #include <vector>
 
+inline namespace vxdsp {
+
 namespace {
 class VXDSPGapFiller final : public VXDSPGapFillerService
 {
@@ -77,3 +79,4 @@ VXDSPGapFillerService* VXDSPGapFillerService::Create(unsigned long uMaxFrames, u
 
 void VXDSPGapFillerService::Destroy(VXDSPGapFillerService* pService) { delete pService; }
 VXDSPGapFillerService::~VXDSPGapFillerService() = default;
+}

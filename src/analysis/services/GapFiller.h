@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/spectral/LinearPrediction.h"
 
+inline namespace vxdsp {
+
 // Hides missing blocks in a stream, channel by channel. For callers outside the library.
 class VXDSPGapFillerService
 {
@@ -21,3 +23,4 @@ public:
     // One channel's block in place; bGap: it is missing
     virtual void Process(float* pBlock, unsigned long uFrames, unsigned long uChannel, bool bGap) = 0;
 };
+}

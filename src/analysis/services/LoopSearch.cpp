@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr double kFour = 4.0; // hosts expect scores summed over four bins; not from searches with kWholeLoop
 
 CLoopSearch::CLoopSearch(float fFs, const float* pSound, long lFrames, long lStride, long lWindow, long lOverlap,
@@ -161,3 +163,4 @@ bool VXDSPLoopSearch::CalcLoopLengthKeymap(const float* pSound, long long llFram
     return Search(pSound, llFrames, llStart, llLength, CLoopSearch::kQuarterLoop);
 }
 VXDSPLoopSearch::~VXDSPLoopSearch() = default;
+}

@@ -2,6 +2,8 @@
 #include "analysis/services/LoopSpectra.h"
 #include <atomic>
 
+inline namespace vxdsp {
+
 // Finds a loop in a sound: the two positions behind which the sound is most alike. All positions are frames.
 class CLoopSearch
 {
@@ -70,3 +72,4 @@ private:
     long long m_llAnalysed, m_llLeastLength;
     std::atomic<int> m_iCancelled{ 0 };
 };
+}

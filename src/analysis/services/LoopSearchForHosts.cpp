@@ -1,5 +1,7 @@
 #include "analysis/services/LoopSearchForHosts.h"
 
+inline namespace vxdsp {
+
 CLoopSearchAnalysis::~CLoopSearchAnalysis() = default;
 
 float CLoopSearchAnalysis::BeatPhase() const { return m_fBeatPhase; }
@@ -85,4 +87,5 @@ CLoopSearchV2::CLoopSearchV2(float fFs, float const* pSound, int iFrames, int iS
 {
     if (pSound)
         Analyze(pSound, iFrames, iStride, fFs, iWindow, iOverlap);
+}
 }

@@ -2,6 +2,8 @@
 #include "analysis/services/LoopSearch.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // The loop search under the names by which hosts know its three versions, which all use CLoopSearch. Positions and
 // lengths are frames; piStart and piEnd may be null.
 class CLoopSearchAnalysis
@@ -68,3 +70,4 @@ public:
                   int iQuarter, int volatile* piStop);
     VXDSP_LOOP_SEARCH_OPERATIONS
 };
+}

@@ -9,6 +9,8 @@
 #include <mutex>
 #include <tuple>
 
+inline namespace vxdsp {
+
 CLoopSpectra::CLoopSpectra(const float* pSound, long lStride, long lFrames, long lWindow, long lHop,
                            TStop const& fnStop)
     : m_lFrames(lHop > 0 && lWindow > 1 ? std::max((lFrames - lWindow) / lHop, 0L) : 0),
@@ -150,4 +152,5 @@ CLoopSpectra::TPair CLoopSpectra::Search(TRange starts, TRange ends, long lLeast
         });
     group.Wait();
     return best;
+}
 }

@@ -2,6 +2,8 @@
 #include <functional>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The spectra of a sound, and the search for two positions behind which it is most alike. Works on several threads.
 class CLoopSpectra
 {
@@ -51,3 +53,4 @@ private:
     std::vector<float> m_vMagnitudes, m_vRows; // for each frame: all bins; the selected bins, weighted
     std::vector<double> m_vEnergies;
 };
+}

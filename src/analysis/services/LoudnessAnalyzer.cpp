@@ -6,6 +6,8 @@
 #include <cmath>
 #include <cstring>
 
+inline namespace vxdsp {
+
 static constexpr float kLowest = 40.0f, kHighest = 16000.0f; // Hz
 
 CLoudnessAnalyzer::CLoudnessAnalyzer(CProcData& procData, long lBands)
@@ -196,4 +198,5 @@ void VXDSPLoudnessAnalyzerService::GetFilterBankGraphData(long lReference, int i
                                                           long lScale)
 {
     m_Analyzer.GetFilterBankGraphData(lReference != 0, iBand, pOut, lPoints, lScale);
+}
 }

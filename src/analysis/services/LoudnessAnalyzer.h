@@ -4,6 +4,8 @@
 #include "platform/Lanes.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Rides the gain of a sound so that it becomes as loud as a reference; the levels are compared band by band. Both may
 // be mono or stereo; without outputs it only measures. Setters and GetGainDb may be called on any thread.
 class CLoudnessAnalyzer : public CGen
@@ -95,3 +97,4 @@ private:
     CProcData m_ProcData;
     CLoudnessAnalyzer m_Analyzer;
 };
+}

@@ -4,6 +4,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr float kThresholdBelowLoudness = -26.5f; // dB
 
 VXDSPLoudnessMeasure::VXDSPLoudnessMeasure(float fFs, long lLayout, long lMaxFrames)
@@ -107,4 +109,5 @@ float VXDSPLoudnessMeasure::Loudness() const { return m_Meter.GetIntegrated(); }
 void VXDSPLoudnessMeasure::Amplify(float* pSound, long long llFrames, float fDB) const
 {
     Amplify(pSound, nullptr, llFrames, fDB);
+}
 }

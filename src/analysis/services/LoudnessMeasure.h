@@ -2,6 +2,8 @@
 #include "effects/metering/LoudnessMeter.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 class CBasicFX;
 class CCompressor;
 
@@ -37,3 +39,4 @@ private:
     CLoudnessMeter m_Meter;
     std::unique_ptr<CCompressor> m_apCompressors[2];
 };
+}

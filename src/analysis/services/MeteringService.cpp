@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static TAudioBusFormat FormatFor(unsigned uChannels)
 {
     static constexpr TAudioBusFormat kFormats[] = { kBusNone, kBusMono, kBusStereo, kBusNone, kBusQuad,
@@ -102,4 +104,5 @@ void VXDSPMeteringService::GetMaxTruePeakValues(float* pOut) const
 float VXDSPMeteringService::GetMaxTruePeakValueOfAllChannels() const
 {
     return *std::max_element(m_afMaxPeaks.begin(), m_afMaxPeaks.end());
+}
 }

@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 struct AudioBufferList;
 
 // Loudness and true peaks of up to 8 channels, for hosts; of 3 or 5 channels only the peaks. One thread at a time.
@@ -42,3 +44,4 @@ private:
     float m_fMomentary, m_fMaxMomentary, m_fShortTerm, m_fMaxShortTerm, m_fIntegrated = kNoLoudness, m_fRange;
     std::array<float, kMaxChannels> m_afLastPeaks, m_afMaxPeaks;
 };
+}

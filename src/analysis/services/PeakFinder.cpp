@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CPeakFinder::CPeakFinder(CProcData& procData, long lPoints, long lOrder)
     : CGen(procData), m_Analyzer(procData, 1, lPoints, lOrder), m_Mono(size_t(procData.m_lMaxFrames))
 {
@@ -51,4 +53,5 @@ float CPeakFinder::NewPeak() const
 {
     const long lPeak = m_lPeak;
     return m_lHeard > long(0.5 * double(m_pProcData.m_fFs)) && lPeak >= 0 ? m_vFrequencies[lPeak] : 0.0f;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/spectral/SpectrumAnalyzer.h"
 
+inline namespace vxdsp {
+
 // Finds the strongest frequency of a sound near a hint. SetHintFreq, SetSearching and NewPeak may be called on any
 // thread. For callers outside the library.
 class CPeakFinder : public CGen
@@ -31,3 +33,4 @@ private:
     TShared<bool> m_bSearching{ false };
     TShared<long> m_lNearest, m_lPeak{ -1 }, m_lHeard{ 0 }; // m_lNearest, m_lPeak: in m_vFrequencies
 };
+}

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <cstdlib>
 
+inline namespace vxdsp {
+
 static constexpr float kSmoothing = 0.9f, kFloor = 1e-8f;
 
 VXDSPPlaybackCanceller::VXDSPPlaybackCanceller(int iBlock, float fStepSize)
@@ -177,4 +179,5 @@ void VXDSPPlaybackCancellerServiceForFile(CFileRef const& played, CFileRef const
     lFrames = lLength;
     VXDSPPlaybackCancellerServiceForBuffer(vPlayed.data(), vRecorded.data(), pOutput, (unsigned long)lLength, iBlock,
                                            fStepSize, iPasses);
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/spectral/LibFFT.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 class CFileRef;
 
 // Removes a known sound from a recording that picked it up in a room: an adaptive filter learns the path from the
@@ -56,3 +58,4 @@ extern "C" void VXDSPPlaybackCancellerServiceForBuffer(float* pPlayed, float* pR
 // The same for mono files. The output comes from malloc and belongs to the caller; null when a file can't be read.
 extern "C" void VXDSPPlaybackCancellerServiceForFile(CFileRef const& played, CFileRef const& recorded, float*& pOutput,
                                                      long& lFrames, int iBlock, float fStepSize, int iPasses);
+}

@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 VXDSPMusicRecDSP::VXDSPMusicRecDSP(float fFs, int iFlags)
     : m_bWithoutRumble((iFlags & kWithoutRumble) != 0), m_ProcData(kMaxFrames, fFs, 16.0f / 44100.0f),
       m_Filter(2, 1, m_ProcData, false, false)
@@ -41,3 +43,4 @@ void VXDSPMusicRecDSP::Reset() { m_Filter.Reset(); }
 void VXDSPMusicRecDSP::SetGaindB(float fDB) { m_fGainDb = fDB; }
 float VXDSPMusicRecDSP::GaindB() const { return m_fGainDb; }
 VXDSPMusicRecDSP::~VXDSPMusicRecDSP() = default;
+}

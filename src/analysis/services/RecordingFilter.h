@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/filters/BiquadChain.h"
 
+inline namespace vxdsp {
+
 // Processes a new recording in place: removes rumble below 30 Hz if kWithoutRumble is set, and changes the level.
 // Interleaved mono or stereo; other sounds only get the gain. One thread at a time. For callers outside the library.
 class VXDSPMusicRecDSP
@@ -26,3 +28,4 @@ private:
     CBiquadChain m_Filter;
     float m_aChannels[2][kMaxFrames];
 };
+}

@@ -12,6 +12,8 @@
 #include <limits>
 #include <set>
 
+inline namespace vxdsp {
+
 static constexpr float kReference = 440.0f;
 static constexpr int kC3 = 60;
 
@@ -444,3 +446,4 @@ void VXDSPSamplerZoneAnalyser::SetUsed(bool b) { m_bUsed = b; }
 void VXDSPSamplerZoneAnalyser::SetLoopOn(bool b) { m_bLoopOn = b; }
 VXDSPSamplerZoneAnalyser::VXDSPSamplerZoneAnalyser() = default;
 VXDSPSamplerZoneAnalyser::~VXDSPSamplerZoneAnalyser() = default;
+}

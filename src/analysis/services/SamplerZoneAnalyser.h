@@ -2,6 +2,8 @@
 #include "platform/FileRef.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Proposes how a sampler plays a sound file: its root key, where it begins and ends, and its loop. These are -1 until
 // an analysis succeeds. The ranges of keys and velocities are only kept for the host. For callers outside the library.
 class VXDSPSamplerZoneAnalyser
@@ -72,3 +74,4 @@ private:
     int m_iMinKey = 0, m_iMaxKey = 127, m_iMinVel = 0, m_iMaxVel = 127;
     bool m_bUsed = true;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CSimilarityAnalyzer::CSimilarityAnalyzer(CProcData& procData, bool bPeaks, int iBands, int iResonators)
     : CGen(procData), m_bPeaks(bPeaks)
 {
@@ -167,4 +169,5 @@ float CSimilarityAnalyzer::CalcComplete() { return 1.0f - CalcCompleteDiff(); }
 bool CSimilarityAnalyzer::PhaseCancelBuffersWithTolerance(float fTolerance) const
 {
     return PhaseCancelBuffers() <= fTolerance;
+}
 }

@@ -3,6 +3,8 @@
 #include "dsp/spectral/Goertzel.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // How different two equally long sounds are, window by window, from 0 to 1: by their highest samples, by the peaks of
 // their bands and by their powers at single frequencies. For callers outside the library.
 class CSimilarityAnalyzer : public CGen
@@ -48,3 +50,4 @@ private:
     long long m_llFrames = 0;
     long m_lWindow = 0, m_lFilled = 0;
 };
+}

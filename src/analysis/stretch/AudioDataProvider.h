@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Sound that engines read from any place, on the audio thread as well
 class CAudioDataProvider
 {
@@ -19,3 +21,4 @@ public:
         return read(ppTo, uChannels, uStart, uFrames, false, false, nullptr);
     }
 };
+}

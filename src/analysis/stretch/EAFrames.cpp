@@ -2,6 +2,8 @@
 #include "platform/Convert.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr unsigned kPiece = 1024; // rendered at once
 
 CEAFrames::CEAFrames(eElasticAudioType eType, int iChannels, int iMaxFrames, unsigned uMaxSize)
@@ -29,4 +31,5 @@ void CEAFrames::getData(double dPosition, unsigned uFrames, float** ppTo)
         m_Sums.Read(m_vpOut.data(), m_uChannels, n);
         Advance(n);
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "analysis/stretch/EATransposed.h"
 #include "dsp/blocks/SumBuffer.h"
 
+inline namespace vxdsp {
+
 // The base of engines that add up overlapping pieces of the source
 class CEAFrames : public CEATransposed
 {
@@ -29,3 +31,4 @@ private:
     std::vector<float*> m_vpOut;
     int64_t m_iFrame = 0; // where the next piece begins
 };
+}

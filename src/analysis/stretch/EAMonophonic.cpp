@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr double kTailSeconds = 0.005, kShortestNoise = 0.002, kUnknown = 0.01;
 
 CEAMonophonic::CEAMonophonic(eElasticAudioType eType, int iChannels, int iMaxFrames)
@@ -168,4 +170,5 @@ void CEAMonophonic::PlayTone(tMarkerRange const& range, int64_t iPosition, float
         for (unsigned c = 0; c < m_uChannels; ++c)
             ppTo[c][i] = float(std::sin(2.0 * M_PI * m_dTonePhase)) + fShift;
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "analysis/stretch/EATransposed.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 class EAPitchProvider;
 
 // Stretches one voice, whose pitch is known: it plays the source at its own speed, and whenever it is a whole period
@@ -40,3 +42,4 @@ private:
     tMarkerRange m_Range;
     double m_dTonePhase = 0.0;
 };
+}

@@ -3,6 +3,8 @@
 #include "platform/Convert.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CEAPhaseVocoder::CEAPhaseVocoder(eElasticAudioType eType, int iChannels, int iMaxFrames)
     : CEAFrames(eType, iChannels, iMaxFrames, CEAPhaseVocoderProcessor::kMaxSize), m_Processor(m_uChannels)
 {
@@ -76,4 +78,5 @@ unsigned CEAPhaseVocoder::RenderFrame(int64_t iPosition)
     m_iLastSource = iSource;
     m_iLastFrame = iPosition;
     return Hop();
+}
 }

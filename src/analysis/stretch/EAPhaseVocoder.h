@@ -3,6 +3,8 @@
 #include "analysis/stretch/PhaseVocoderProcessor.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Stretches any music by phase vocoder. Around transients the source plays unstretched, so that they stay sharp and in
 // their place.
 class CEAPhaseVocoder : public CEAFrames
@@ -35,3 +37,4 @@ private:
     int64_t m_iLastSource = 0, m_iLastFrame = 0; // m_iLastSource: as if the source had been played in one go
     bool m_bNearEnd = false;                     // the last frame was in the stretch before a transient
 };
+}

@@ -4,6 +4,8 @@
 #include "platform/Preferences.h"
 #include <cstring>
 
+inline namespace vxdsp {
+
 std::string CEAPropertyCtrl::propertyValue(int i) const
 {
     CCTRLController& controller = At(i);
@@ -112,3 +114,4 @@ void CEAPropertyCtrl::SetValueForKey(char const* pKey, void const* pValue)
 }
 
 void const* CEAPropertyCtrl::GetValueForKey(char const*) const { return KolxRetain(kKolxNull); }
+}

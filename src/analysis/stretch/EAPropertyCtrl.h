@@ -6,6 +6,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // What all engines share: their parameters, and a check of the time map that they follow
 class CEAPropertyCtrl : public CElasticAudio, public CCTRLDelegate
 {
@@ -81,3 +83,4 @@ private:
     const eElasticAudioType m_eType;
     bool m_bDebugTrack = false;
 };
+}

@@ -4,6 +4,8 @@
 #include "platform/VectorDSP.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CEAResampler::CEAResampler(eElasticAudioType eType, int iChannels, int iMaxFrames)
     : CEAPropertyCtrl(eType), m_uChannels(unsigned(iChannels)), m_Resampler(m_uChannels, unsigned(iMaxFrames), this),
       m_vpOut(m_uChannels)
@@ -55,4 +57,5 @@ void CEAResampler::getData(double, unsigned uFrames, float** ppTo)
 {
     m_Source.Read(ppTo, m_uChannels, m_Source.ToSource(m_iRead), uFrames);
     m_iRead += uFrames;
+}
 }

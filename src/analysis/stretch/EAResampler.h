@@ -3,6 +3,8 @@
 #include "analysis/stretch/MappedSource.h"
 #include "analysis/stretch/SFResampler.h"
 
+inline namespace vxdsp {
+
 // Like a tape: each range plays at the speed that fits it into its place, and the pitch changes with the speed
 class CEAResampler final : public CEAPropertyCtrl, private CSFResamplerClient
 {
@@ -28,3 +30,4 @@ private:
     int64_t m_iPlayed = kNowhere; // the end of what was heard last
     int64_t m_iRead = 0;          // the next frame of the cut recording, some frames ahead of that
 };
+}

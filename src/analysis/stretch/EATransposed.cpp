@@ -3,6 +3,8 @@
 #include "analysis/stretch/SourceReading.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CEATransposed::CEATransposed(eElasticAudioType eType, int iChannels, int iMaxFrames)
     : CEAPropertyCtrl(eType), m_uChannels(unsigned(iChannels)), m_Resampler(m_uChannels, unsigned(iMaxFrames), this)
 {
@@ -84,4 +86,5 @@ void CEATransposed::Read(float** ppTo, int64_t iSource, unsigned uFrames)
 {
     if (const int64_t i = m_Source.Read(ppTo, m_uChannels, iSource, uFrames); i >= 0)
         m_RealTime.SetOriginalTransientPosition(i);
+}
 }

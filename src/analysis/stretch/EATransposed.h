@@ -4,6 +4,8 @@
 #include "analysis/stretch/SFResampler.h"
 #include "analysis/stretch/WarpMarkerProviders.h"
 
+inline namespace vxdsp {
+
 // The base of engines whose output is transposed by a resampler. Without a time map they follow the stretch factor.
 class CEATransposed : public CEAPropertyCtrl, protected CSFResamplerClient
 {
@@ -40,3 +42,4 @@ private:
     bool m_bStarted = false;
     int64_t m_iPlayed = 0;
 };
+}

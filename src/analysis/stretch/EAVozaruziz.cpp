@@ -4,6 +4,8 @@
 #include "platform/Convert.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CEAVozaruziz::CEAVozaruziz(eElasticAudioType eType, int iChannels, int iMaxFrames)
     : CEAFrames(eType, iChannels, iMaxFrames, kMaxSize)
 {
@@ -88,4 +90,5 @@ unsigned CEAVozaruziz::RenderFrame(int64_t iPosition)
     Add(uRise + uFall, iPosition);
     m_uRise = uFall;
     return uRise;
+}
 }

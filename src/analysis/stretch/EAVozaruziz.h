@@ -2,6 +2,8 @@
 #include "analysis/stretch/EAFrames.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Stretches by grains: windowed pieces of the source, each half over the one before; the user sets their length. Grains
 // with a transient put it in its place, and no other grain repeats it.
 class CEAVozaruziz final : public CEAFrames
@@ -26,3 +28,4 @@ private:
     float m_fRiseCrossfade = 1.0f;
     int64_t m_iAhead = 0; // the source's lead over the output at the last grain
 };
+}

@@ -9,6 +9,8 @@
 #include "analysis/stretch/SFSliceDice.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CElasticAudio* CElasticAudio::CreateElasticAudioObject(eElasticAudioType eType, bool bFollow, int iChannels,
                                                        int iMaxFrames)
 {
@@ -29,4 +31,5 @@ CElasticAudio* CElasticAudio::CreateElasticAudioObject(eElasticAudioType eType, 
     case ePliantPitch_PV: return new CEAPliantPitch_PV(eType, iChannels, iMaxFrames);
     default: return nullptr;
     }
+}
 }

@@ -2,6 +2,8 @@
 #include <memory>
 #include <string>
 
+inline namespace vxdsp {
+
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
@@ -120,6 +122,7 @@ inline constexpr char kKey_PliantDebugEnable[] = "PliantDebugEnable";
 
 namespace ElasticAudioUtils {
 bool PitchChunkNeedsConversion(CFileRef& file); // true: its pitch has to be analysed
+}
 }
 
 #pragma GCC diagnostic pop

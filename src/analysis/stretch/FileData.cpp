@@ -8,6 +8,8 @@
 #include <cmath>
 #include <new>
 
+inline namespace vxdsp {
+
 static constexpr short kParameterError = -50, kNoMemory = -108;
 static constexpr double kMinGapSeconds = 0.03; // between transients
 
@@ -465,3 +467,4 @@ bool FileData::TestForChild(FileData* pChild) const
 }
 bool FileData::RemoveChild(FileData* pChild) { return std::erase(m_vChildren, pChild) != 0; }
 void FileData::JettisonUnusedPrerenderings() { m_PreRenders.RemoveUnused(); }
+}

@@ -9,6 +9,8 @@
 #include <cmath>
 #include <shared_mutex>
 
+inline namespace vxdsp {
+
 class CAudioFileIO;
 class CFileRef;
 class CMappedFile;
@@ -158,3 +160,4 @@ private:
     std::shared_ptr<FileData> m_pParent;
     int m_nClipLength = 0, m_nClipStart = 0;
 };
+}

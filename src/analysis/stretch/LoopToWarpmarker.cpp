@@ -3,6 +3,8 @@
 #include "platform/Convert.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 bool CQuillonLoopToWarpmarker::setFiledata(FileData* pFile, double dFs)
 {
     if (!pFile)
@@ -89,4 +91,5 @@ long CQuillonLoopToWarpmarker::FillRangesForPosition(tMarkerRange* pRange, doubl
         }
     });
     return 0;
+}
 }

@@ -3,6 +3,8 @@
 #include "platform/BoundedList.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 class FileData;
 
 // The time map of a loop file that plays at a tempo: each part between two of its transients is stretched by one
@@ -36,3 +38,4 @@ private:
     tMarkerRange m_Last;                    // the range that was asked for last
     double m_dLastEnd = 0.0;                // its end in the output
 };
+}

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // A rest counts as a range that plays the silence far before the source's start
 static constexpr int64_t kFar = int64_t(1) << 40;
 static constexpr tMarkerRange kRest = { -2 * kFar, 2 * kFar, -kFar, 2 * kFar };
@@ -163,4 +165,5 @@ void CMappedSource::FadeAtJump(float** ppTo, unsigned uChannels, unsigned uFrame
                 f += RaisedCosine(float(iAt - iJump + i) / float(iFade)) * (aaNew[c][i] - f);
             }
     }
+}
 }

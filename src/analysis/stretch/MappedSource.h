@@ -2,6 +2,8 @@
 #include "analysis/stretch/WarpMarkers.h"
 #include "platform/BoundedList.h"
 
+inline namespace vxdsp {
+
 class CAudioDataProvider;
 
 // The recording as a time map cuts it: the pieces that the map plays, end to end, and silence in its rests. Engines
@@ -56,3 +58,4 @@ private:
     tMarkerRange m_Playing, m_Last; // the present range, and the last one whose piece is in m_Pieces
     int64_t m_iShift = 0;           // of the piece that was looked at
 };
+}

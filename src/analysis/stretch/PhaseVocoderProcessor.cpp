@@ -9,6 +9,8 @@
 #include <mutex>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CEAPhaseVocoderProcessor::CEAPhaseVocoderProcessor(unsigned uChannels)
     : m_uChannels(uChannels), m_vSpectrum(uChannels), m_vBefore(uChannels)
 {
@@ -297,4 +299,5 @@ void CEAPhaseVocoderProcessor::ShiftPeaks()
         }
     }
     std::swap(m_Played, m_Shifted);
+}
 }

@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Processes the frames of a phase vocoder. They are read an analysis hop apart and played a synthesis hop apart: each
 // partial continues at its own frequency, and the bins around a spectral peak are rotated with it. All channels are
 // rotated alike, so that nothing moves in the stereo image. The caller reads the frames and adds up the results.
@@ -105,3 +107,4 @@ private:
     DSPSplitComplex m_Played{}, m_Shifted{};
     float* m_pFrame = nullptr;
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kShortest = 0.002f, kLongest = 0.01f; // periods where there is no pitch, in seconds
 
 static float MarkDistance(float fPeriod, float fFs)
@@ -61,3 +63,4 @@ void CElasticAudio::DestroyPliantData(void*& pData)
 }
 
 bool ElasticAudioUtils::PitchChunkNeedsConversion(CFileRef& file) { return !CEAPitchChunk::CreateFromFile(file); }
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/notes/PitchChunk.h"
 
+inline namespace vxdsp {
+
 // Pitch data of a recording, for engines that play one voice. The owner makes it with
 // CElasticAudio::CreatePliantDataFromPitchChunk, and keeps it longer than any engine that has it.
 struct tEAPliantData
@@ -12,3 +14,4 @@ struct tEAPliantData
 
 // The mark that follows dMark, for a sound of uFrames frames
 double NextPeriodMark(EAPitchProvider const& pitch, double dMark, unsigned uFrames, float fFs);
+}

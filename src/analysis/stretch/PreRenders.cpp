@@ -3,6 +3,8 @@
 #include <cmath>
 #include <iterator>
 
+inline namespace vxdsp {
+
 void CPreRenderCache::Add(TPreRender pCopy)
 {
     const std::lock_guard lock(m_Mutex);
@@ -69,4 +71,5 @@ void CPreRenderCache::End(double dFactor)
 {
     const std::lock_guard lock(m_Mutex);
     m_InProgress.erase(dFactor);
+}
 }

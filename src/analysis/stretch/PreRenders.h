@@ -6,6 +6,8 @@
 #include <set>
 #include <vector>
 
+inline namespace vxdsp {
+
 // One stretched copy of a loop file
 class PreRenderInfo
 {
@@ -58,3 +60,4 @@ private:
 int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm);
 // With given transients: a background thread uses those from when it was started
 int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm, std::vector<long> const& vTransients);
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr unsigned kMaxRatio = 8; // up to this ratio a whole block is rendered in one piece
 static constexpr int64_t kJump = 8;      // frames that are a jump for certain, though some are read ahead
 
@@ -228,4 +230,5 @@ long CSFResampler::FillDblMarkerRangeForPosition(tDblMarkerRange* pRange, double
             break;
     }
     return fill(range, segment);
+}
 }

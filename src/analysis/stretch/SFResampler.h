@@ -4,6 +4,8 @@
 #include <cmath>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The engine that the resampler asks for sound
 class CSFResamplerClient
 {
@@ -84,3 +86,4 @@ private:
     double m_dPhase = 0.0;      // between two client frames
     int64_t m_iRead = 0;        // the next frame to ask for
 };
+}

@@ -3,6 +3,8 @@
 #include "params/ScaleControllers.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr double kFadeSeconds = 0.01, kLoopFadeSeconds = 0.02;
 
 CSFSlice::CSFSlice(eElasticAudioType eType, bool bFollow, unsigned uChannels, unsigned uMaxFrames)
@@ -172,4 +174,5 @@ void CSFStretch::Loop(TFeederSlot const& slot, int iOffset, float fDecay, CFeede
     }
     list.Add(kSilence, iLeft);
     list.Add(kCopy, iOffset, iEnd);
+}
 }

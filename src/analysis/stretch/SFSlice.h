@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/stretch/StretchFeeder.h"
 
+inline namespace vxdsp {
+
 // Slices whose gaps are silent, or filled with the end of the slice, once or back and forth
 class CSFSlice final : public CStretchFeeder
 {
@@ -37,3 +39,4 @@ private:
     TShared<float> m_fLoopLength{ 0.5f };        // of the slice
     TShared<float> m_fLoopOffsetSeconds{ 0.0f }; // from the loop's end to that of the slice
 };
+}

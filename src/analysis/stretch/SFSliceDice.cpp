@@ -1,6 +1,8 @@
 #include "analysis/stretch/SFSliceDice.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CSFSliceDice::CSFSliceDice(eElasticAudioType eType, bool bFollow, unsigned uChannels, unsigned uMaxFrames)
     : CStretchFeeder(eType, bFollow, uChannels, uMaxFrames), m_Vocoder(ePhaseVocoder, int(uChannels), int(kPiece))
 {
@@ -96,4 +98,5 @@ void CSFSliceDice::SwingEnd(TFeederSlot const& slot, CFeederInstructions& list)
         }
     }
     list.Add(kCopy, iOut, iEnd - iOut);
+}
 }

@@ -2,6 +2,8 @@
 #include "analysis/stretch/EAPhaseVocoder.h"
 #include "analysis/stretch/StretchFeeder.h"
 
+inline namespace vxdsp {
+
 // Slices, also backwards. Gaps are filled with the end of the slice; in modes up to PreRenderHighPriority, a phase
 // vocoder renders the whole slice instead, until there is a copy of the loop that is stretched already.
 class CSFSliceDice final : public CStretchFeeder
@@ -22,3 +24,4 @@ private:
     CEAPhaseVocoder m_Vocoder; // in the client's time of our resampler, whose map it follows
     CStretchStreamAudio m_Unstretched;
 };
+}

@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr unsigned kMaxChannels = 128;
 
 void SilenceChannels(float** ppTo, unsigned uChannels, unsigned uFrames)
@@ -30,4 +32,5 @@ int64_t ReadSource(CAudioDataProvider& source, float** ppTo, unsigned uChannels,
     for (unsigned c = uOwn; uOwn && c < uChannels; ++c)
         Vec::Copy(ppTo[uOwn - 1], ppTo[c], uFrames);
     return uTransient == kNoTransient ? -1 : int64_t(uTransient);
+}
 }

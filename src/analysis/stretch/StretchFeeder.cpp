@@ -13,6 +13,8 @@
 #include <cstring>
 #include <utility>
 
+inline namespace vxdsp {
+
 char const kKey_QuillonLoopURLforPreRenderFolder[] = "QuillonLoopURLforPreRenderFolder";
 char const kKey_QuillonLoopUsedFiles[] = "QuillonLoopUsedFiles";
 char const kKey_QuillonLoopTempoTolerance[] = "QuillonLoopTempoTolerance";
@@ -346,4 +348,5 @@ void const* CStretchFeeder::GetValueForKey(char const* pKey) const
     return std::strcmp(pKey, kKey_QuillonLoopNumberOfPreRenderedLoops) == 0
                ? KolxNumberWithInt(PreRenderInfo::__iMaxResults)
                : nullptr;
+}
 }

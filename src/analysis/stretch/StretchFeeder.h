@@ -6,6 +6,8 @@
 #include "analysis/stretch/StretchStream.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Keys for settings; the first takes a number from 1 to 99, the others have no effect
 inline constexpr char kKey_QuillonLoopNumberOfPreRenderedLoops[] = "QuillonLoopNumberOfPreRenderedLoops";
 extern char const kKey_QuillonLoopURLforPreRenderFolder[];
@@ -83,3 +85,4 @@ private:
     std::vector<CAlignedBuffer<float>> m_vSecond;
     CAlignedBuffer<float> m_FadeOut, m_FadeIn;
 };
+}

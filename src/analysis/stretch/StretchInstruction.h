@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/BoundedList.h"
 
+inline namespace vxdsp {
+
 enum EFeederInstructionType : int {
     kSilence = 1,
     kCopy,
@@ -54,3 +56,4 @@ struct TFeederSlot
     int Source() const { return m_iEnd - m_iStart; }
     int Gap() const { return m_iLength - Source(); }
 };
+}

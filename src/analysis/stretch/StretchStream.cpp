@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CStretchStreamAudio::setData(FileData* pFile)
 {
     m_pCopy.reset();
@@ -46,4 +48,5 @@ bool CStretchStreamAudio::read(float** ppTo, unsigned uChannels, unsigned uStart
         Vec::Clear(ppTo[c] + uLeft, uFrames - uLeft);
     }
     return uLeft > 0;
+}
 }

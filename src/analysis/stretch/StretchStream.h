@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/stretch/FileData.h"
 
+inline namespace vxdsp {
+
 // A loop file for engines that play slices of it: as it is, or a stretched copy when there is one that suits. Either
 // way also backwards.
 class CStretchStreamAudio : public CAudioDataProvider
@@ -31,3 +33,4 @@ private:
     bool m_bReverse = false;
     double m_dHostStretchFactor = 1.0, m_dSearchFrom = 1.0, m_dSearchWidth = 0.0;
 };
+}

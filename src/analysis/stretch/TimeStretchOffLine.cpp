@@ -7,6 +7,8 @@
 #include <cmath>
 #include <new>
 
+inline namespace vxdsp {
+
 static constexpr unsigned kBlock = 1024;
 static constexpr double kFadeSeconds = 0.003; // at the end of a copy
 
@@ -51,4 +53,5 @@ int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm, st
     }
     pFile->PreRenders().Add(std::make_shared<const PreRenderInfo>(dFactor, std::move(vCopy)));
     return 0;
+}
 }

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 static int64_t Round(double d) { return ToInt64(std::round(d)); }
 
 long WarpMarkerProvider_Dummy::FillRangesForPosition(tMarkerRange* pRange, double, bool)
@@ -143,4 +145,5 @@ long CQuillonLoopHQWarpMarkerProvider::FillRangesForPosition(tMarkerRange* pRang
     pRange->iWarpPos = range.iWarpPos;
     pRange->iWarpLength = range.iWarpLength;
     return bFound ? it - m_vRanges.begin() : 0;
+}
 }

@@ -3,6 +3,8 @@
 #include "platform/BoundedList.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // The output is the source
 class WarpMarkerProvider_Dummy : public WarpMarkerProvider
 {
@@ -58,3 +60,4 @@ private:
     std::vector<tMarkerRange> m_vRanges;
     double m_dFactor = 1.0;
 };
+}

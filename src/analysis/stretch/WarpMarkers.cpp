@@ -5,6 +5,8 @@
 #include "platform/Forever.h"
 #include <cstdio>
 
+inline namespace vxdsp {
+
 double tMarkerRange::TimeModFactor() const
 {
     const float fSemitones = pManipulator ? pManipulator->TransposeAtRange(iOriginalPos, iOriginalLength) : 0.0f;
@@ -104,4 +106,5 @@ void CWarpMarkerChecker::Print(tMarkerRange const& r) const
                  m_acText, (long long)r.iOriginalPos, (long long)r.OriginalEnd(), (long long)r.iOriginalLength,
                  (long long)r.iWarpPos, (long long)r.WarpEnd(), 1.0 / r.StretchFactor(),
                  r.bStartAtTransient ? "<" : "-", r.bEndAtTransient ? ">" : "-");
+}
 }

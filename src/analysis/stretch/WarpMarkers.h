@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <limits>
 
+inline namespace vxdsp {
+
 class CPliantManipulator;
 
 // A part of the time map that plays at one speed: where it lies in the source, and where in the output. Positions in
@@ -106,3 +108,4 @@ private:
     bool m_bDebugOutput = false, m_bPhaseLock = false;
     tMarkerRange m_Current, m_Previous;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Marks samples with 1 where the level rises steeply, by more than 5.4 dB since it last fell; all others are 0. The
 // output may be the input. For callers outside the library.
 class CAttackDetector final : public CGen
@@ -40,3 +42,4 @@ private:
     float m_fEnvelope = -13.0f;
     float m_fFloor = -13.0f; // where the level was before it rose
 };
+}

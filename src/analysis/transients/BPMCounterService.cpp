@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kMaxBlock = 1024;
 
 VXDSPBPMCounterService::VXDSPBPMCounterService(CFileRef& file, long lBlockSize)
@@ -96,3 +98,4 @@ float VXDSPBPMCounterService::NormalizedJitter() const
 VXDSPBPMCounterService::~VXDSPBPMCounterService() = default;
 float VXDSPBPMCounterService::GetDisplayBPM() const { return m_pDetector ? m_pDetector->GetBPM() : 0.0f; }
 float VXDSPBPMCounterService::Rhythmness() const { return m_pDetector ? m_pDetector->GetRhythmness() : 0.0f; }
+}

@@ -3,6 +3,8 @@
 #include "platform/Progress.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 class CFileRef;
 
 // The tempo of a whole piece, as a detector would have shown it while the piece plays. The work is done on
@@ -38,3 +40,4 @@ private:
     std::unique_ptr<CBPMDetector> m_pDetector;
     std::vector<TShown> m_vTimeline; // one for each change
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr size_t kMaxHistory = 31, kMaxCandidates = 10, kMaxTaps = 5;
 static constexpr int32_t kTopScore = 1000;
 static constexpr long kLowestMinBPM = 35, kHighestMinBPM = 70;
@@ -321,4 +323,5 @@ float CBPMDetector::DetectTapTempo()
             return RestartTaps(tap);
     }
     return m_fTapBPM = ValidBPM(60.0f * fFs * float(uTaps) / float(tap.m_llPosition - llFirst), 2);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/transients/TransientDetect.h"
 
+inline namespace vxdsp {
+
 // Finds the tempo from transients: intervals that fit a regular beat make candidates, and the one that leads by far is
 // the tempo. The tempo of taps is found apart from that.
 class CBPMDetector : public CTransientDetect
@@ -75,3 +77,4 @@ private:
     float m_fTapBPM = 0.0f;
     long m_lTapAlive = 0;
 };
+}

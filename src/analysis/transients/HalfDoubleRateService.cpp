@@ -1,5 +1,7 @@
 #include "analysis/transients/HalfDoubleRateService.h"
 
+inline namespace vxdsp {
+
 VXDSPHalfDoubleRateService::VXDSPHalfDoubleRateService(int) {}
 VXDSPHalfDoubleRateService::~VXDSPHalfDoubleRateService() = default;
 void VXDSPHalfDoubleRateService::DownsampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut)
@@ -11,3 +13,4 @@ void VXDSPHalfDoubleRateService::UpsampleBuffers(int iChannels, int iFrames, flo
     m_Sampler.UpSampleBuffers(iChannels, iFrames, ppIn, ppOut);
 }
 void VXDSPHalfDoubleRateService::Reset() { m_Sampler.Reset(); }
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/spectral/BufferUpDownSampler.h"
 
+inline namespace vxdsp {
+
 // Brings buffers to half their sample rate and back, for hosts. One stream in each direction; up to 32 channels.
 class VXDSPHalfDoubleRateService
 {
@@ -16,3 +18,4 @@ public:
 private:
     CBufferUpDownSampler m_Sampler{ 2, 11, 60.0f };
 };
+}

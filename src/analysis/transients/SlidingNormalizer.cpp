@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CSlidingNormalizer::CSlidingNormalizer(CProcData& procData, int iChannels, int iWindow)
     : CGen(procData), m_lWindow(std::max(iWindow, 2)), m_lHop(m_lWindow / 2), m_lFill(m_lWindow - m_lHop),
       m_Sum(unsigned(iChannels), unsigned(procData.m_lMaxFrames + m_lWindow)), m_vInputs(size_t(iChannels)),
@@ -59,4 +61,5 @@ void CSlidingNormalizer::AddWindow(long lOffset)
     }
     m_Sum.Sum(m_vScaledPointers.data(), unsigned(m_vScaledPointers.size()), unsigned(m_lWindow), int(lOffset));
     m_lFill = m_lWindow - m_lHop;
+}
 }

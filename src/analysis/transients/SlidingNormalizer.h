@@ -3,6 +3,8 @@
 #include "framework/Gen.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Gives every channel the same level everywhere: the output is the sum of overlapping windows, each scaled to the same
 // peak. It comes one window late. For callers outside the library.
 class CSlidingNormalizer final : public CGen
@@ -31,3 +33,4 @@ private:
     std::vector<std::vector<float>> m_vFrames, m_vScaled;
     std::vector<float> m_vHann;
 };
+}

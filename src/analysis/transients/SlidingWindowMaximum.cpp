@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CSlidingWindowMaximum::CSlidingWindowMaximum(CProcData& procData, long lChannels, long lMaxWindow)
     : CGen(procData), m_lMaxWindow(std::max(lMaxWindow, 1L)), m_vInputs(size_t(lChannels), m_pNullBuf),
       m_vMagnitudes(size_t(procData.m_lMaxFrames + m_lMaxWindow)), m_vMaxima(m_vMagnitudes.size())
@@ -41,4 +43,5 @@ void CSlidingWindowMaximum::Process()
         Vec::Max(pMaxima, pMaxima + lReach, pMaxima, Vec::TLen(lAll - 2 * lReach + 1));
     Vec::Max(pMaxima, pMaxima + m_lWindow - lReach, m_pOutput, Vec::TLen(lFrames));
     std::copy(pNew + lFrames - m_lMaxWindow, pNew + lFrames, m_vMagnitudes.begin());
+}
 }

@@ -2,6 +2,8 @@
 #include "framework/Gen.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // The largest magnitude in all channels over the last frames, up to and including each one.
 // For callers outside the library.
 class CSlidingWindowMaximum final : public CGen
@@ -26,3 +28,4 @@ private:
     float* m_pOutput = nullptr;
     std::vector<float> m_vMagnitudes, m_vMaxima; // the longest window's, then the block's
 };
+}

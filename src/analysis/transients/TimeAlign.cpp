@@ -6,6 +6,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 static constexpr float kSecondsPerRow = 256.0f / 44100.0f;
 
 struct CTimeAlign::TRecording
@@ -271,4 +273,5 @@ void CTimeAlign::ComputeTimeAlignment(bool&, CFloatMatrix const& a, CFloatMatrix
     }
     if (mapping.size() > uMost)
         mapping = SimplifyMapping(path, dHigh);
+}
 }

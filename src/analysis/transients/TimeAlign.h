@@ -2,6 +2,8 @@
 #include <utility>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CFloatMatrix;
 class VXDSPTransientService;
 
@@ -32,3 +34,4 @@ private:
     static float MaxTimeDiff(TRecording const& a, TRecording const& b);
     static TMapping FindPath(CFloatMatrix const& a, CFloatMatrix const& b, float fBand, float fSlope);
 };
+}

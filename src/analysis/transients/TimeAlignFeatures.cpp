@@ -7,6 +7,8 @@
 #include "platform/AudioConverter.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kRate = 44100.0f;
 static constexpr long kFrame = 1024, kHop = 256, kOrder = 10;
 static constexpr int kBands = 32, kCepstra = 13, kEnvelope = kCepstra + 1, kColumns = 2 * kEnvelope + 2;
@@ -151,4 +153,5 @@ void CTimeAlign::ComputeTimeAlignmentFeatures(bool& bCancel, float* pSound, int 
     AddOnsets(*transients.GetListPointer(), fFs, features);
     AddSlopes(features);
     Normalise(features);
+}
 }

@@ -5,6 +5,8 @@
 #include <bit>
 #include <complex>
 
+inline namespace vxdsp {
+
 static constexpr long kStep = CTransientLanes::kStep;
 static constexpr long kLanes = CTransientLanes::kLanes;
 
@@ -390,4 +392,5 @@ long CTransientDetect::FindSliceOffset(CTransient& transient) const
                     break;
             }
     return std::min<int64_t>(lBest, llPosition);
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/Transients.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Finds onsets of notes and hits in one channel (input 0). Each band of the sound has a detector, and with bWhole the
 // whole sound, too; each detector keeps its latest transient. The result doesn't depend on the length of the blocks.
 // Positions are those of the CProcData; a transient is reported late, by up to twice the time lock and fHoldSeconds.
@@ -99,3 +101,4 @@ private:
     size_t m_uWrite = 0;
     int64_t m_llEnd = 0; // position behind the newest magnitude
 };
+}

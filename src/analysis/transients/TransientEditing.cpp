@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Edits of the markers in an editor. Lists are in order of position.
 
 static constexpr float kAllVisible = 1e-6f;
@@ -195,4 +197,5 @@ void VXDSPTransientService::PlaceTransient(CTransients& list, long long llPositi
         best->m_uFlags |= CTransient::kEdited;
     }
     list.SortByPos();
+}
 }

@@ -9,6 +9,8 @@
 #include <cstdio>
 #include <cstring>
 
+inline namespace vxdsp {
+
 // Transients of sound files, and the chunk that keeps them there
 
 static constexpr float kMarkStrength = 0.5f; // of transients that are known, but weren't found
@@ -290,4 +292,5 @@ CTransients VXDSPTransientServiceReadTransientsFromFileChunk(CFileRef const& fil
     VXDSPTransientService service(44100.0f, 16, 2.0f, 5000.0f, true, false);
     service.ReadChunk(file, 7);
     return service.GetList();
+}
 }

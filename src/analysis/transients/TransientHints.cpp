@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Transients where the caller knows that something happens, and places in the sound where a cut doesn't click
 
 namespace {
@@ -232,4 +234,5 @@ unsigned VXDSPTransientService::FindSlicePosFromMax(float* pIn, long long llMax)
         return 0;
     const long lLow = LastAtOrBelow(pIn, lHigh, TQuietest(pIn, 0, lHigh, pIn[lHigh]), 0.5f);
     return unsigned(lHigh - lLow >= Frames(0.0005f) ? lHigh : QuietBefore(lLow, lHigh - lLow));
+}
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <bit>
 
+inline namespace vxdsp {
+
 static TFloat8 Max8(TFloat8 a, TFloat8 b) { return a > b ? a : b; } // b where a is not a number
 static TFloat8 Min8(TFloat8 a, TFloat8 b) { return a < b ? a : b; }
 
@@ -131,4 +133,5 @@ void CTransientLanes::EndStep()
     m_vNewest = m_aRises[kStep - 1];
     m_uWrite = (m_uWrite + uint32_t(kStep)) & m_uMask;
     m_lFed = m_lFollowed = 0;
+}
 }

@@ -3,6 +3,8 @@
 #include "platform/AlignedBuffer.h"
 #include "platform/Lanes.h"
 
+inline namespace vxdsp {
+
 // Up to eight transient detectors side by side: each filters its band and follows it with a fast and a slow envelope.
 // Where the fast one rises above the slow one, there is more sound than before. The largest rise since the last low is
 // reported once it has stood unbeaten for the lane's time.
@@ -64,3 +66,4 @@ private:
     CAlignedBuffer<float> m_History;
     uint32_t m_uMask = 0, m_uWrite = 0;
 };
+}

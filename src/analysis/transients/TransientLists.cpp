@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Makes one transient for each event from those that all bands find, and judges the material by them
 
 static constexpr float kLeastStrength = 1e-6f;
@@ -266,4 +268,5 @@ void VXDSPTransientService::TimeScaleList()
         t.m_llPosition = int64_t(std::floor(m_dTimeScale * double(t.m_llPosition)));
         t.m_iSliceOffset = int32_t(std::ceil(m_dTimeScale * double(t.m_iSliceOffset)));
     }
+}
 }

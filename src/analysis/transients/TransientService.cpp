@@ -6,6 +6,8 @@
 #include <cmath>
 #include <thread>
 
+inline namespace vxdsp {
+
 static bool IsEarlier(const CTransient& a, const CTransient& b) { return a.m_llPosition < b.m_llPosition; }
 
 VXDSPTransientService::VXDSPTransientService(float fFs, long lBands, float fHoldSeconds, float fHighHz, bool bNormalise,
@@ -311,4 +313,5 @@ void VXDSPTransientService::SetBPMDefaultParams(int iWorker)
     detector.SetAttackTimeLimit(65.0f, 32.5f);
     detector.SetTimeLock(150.0f, 50.0f, 1.0f);
     detector.AllowHistory(8.0f);
+}
 }

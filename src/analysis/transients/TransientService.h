@@ -3,6 +3,8 @@
 #include <atomic>
 #include <memory>
 
+inline namespace vxdsp {
+
 class CAudioFileIO;
 class CFileRef;
 class __KolxString;
@@ -205,3 +207,4 @@ private:
 
 // The transients that a sound file keeps; none and an unknown material if there are none
 CTransients VXDSPTransientServiceReadTransientsFromFileChunk(CFileRef const& file);
+}

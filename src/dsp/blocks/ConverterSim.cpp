@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 ConverterSim::ConverterSim(CProcData& procData, unsigned long uChannels, unsigned long uBits)
     : CGenXFade(procData, int(uChannels), int(uChannels), nullptr, 20.0f, 20.0f), m_vIn(uChannels, m_pNullBuf),
       m_vOut(uChannels, m_pDummyBuf), m_vWeights(std::min(uBits, 24ul), TShared<float>(1.0f))
@@ -24,4 +26,5 @@ void ConverterSim::OnProcess()
                 fSum += iCode >> b & 1 ? aWeights[b] : 0.0f;
             m_vOut[c][i] = fSum * fAmplitude - fAmplitude;
         }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/blocks/mixing/GenXFade.h"
 
+inline namespace vxdsp {
+
 // Simulates a converter to a few bits and back (bit reduction). The bits may deviate from their ideal weights.
 // For callers outside the library.
 class ConverterSim : public CGenXFade
@@ -25,3 +27,4 @@ private:
     std::vector<TShared<float>> m_vWeights; // 1 is ideal
     TShared<float> m_fAmplitude{ 1.0f };
 };
+}

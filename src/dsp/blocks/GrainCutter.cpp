@@ -4,6 +4,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 CGrainCutter::CGrainCutter(CProcData& procData, int iChannels, CPeriodicityAnalyzer* pAnalyzer)
     : CGen(procData), m_pAnalyzer(pAnalyzer)
 {
@@ -97,4 +99,5 @@ bool CGrainCutter::GetAndLockGrain(tGrain& grain, double dPosition, bool)
         pBest = &g;
     }
     return false; // dPosition is older than all grains that are kept
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Cuts a grain of two periods around every pitch mark that an analyser finds, windows it and keeps the last 512, in 10
 // seconds of memory, for a player to overlap at another pitch
 class CGrainCutter : public CGen, public CGrainCutterDelegate
@@ -45,3 +47,4 @@ private:
     tGrain m_aGrains[kMaxGrains];
     unsigned m_uNext = 0;
 };
+}

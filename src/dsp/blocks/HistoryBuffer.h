@@ -2,6 +2,8 @@
 #include "platform/AlignedBuffer.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // A stream whose newest samples and their past lie in one piece, so that a delay or a window is a plain pointer
 class CHistoryBuffer
 {
@@ -48,3 +50,4 @@ private:
     long m_lHistory = 0, m_lReturn = 0, m_lChangeable = 0; // m_lReturn: how far the stream jumps back to the front
     long m_lEnd = 0, m_lCopied = 0;
 };
+}

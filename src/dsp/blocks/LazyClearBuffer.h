@@ -2,6 +2,8 @@
 #include "platform/AlignedBuffer.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // Samples that are silent right after Clear, which takes no time however many they are: a song that starts resets all
 // effects in the same block. The old sound is overwritten piece by piece, right before a piece is used again.
 class CLazyClearBuffer
@@ -47,3 +49,4 @@ private:
     CAlignedBuffer<bool> m_Old; // by piece
     size_t m_uOld = 0;          // pieces
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/blocks/LinRingBuffer.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CLinRingBuffer::CLinRingBuffer(long long llCapacity, long long llWindow)
     : m_vRing(size_t(llCapacity + 2 * llWindow)), m_vWindow(size_t(llWindow))
 {
@@ -37,4 +39,5 @@ float* CLinRingBuffer::ReadDataLinear(long long& llCount)
     std::copy_n(m_vRing.data() + (long long)m_vRing.size() - llOld, llOld, m_vWindow.data());
     std::copy_n(m_vRing.data(), m_llWrite, m_vWindow.data() + llOld);
     return m_vWindow.data();
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+inline namespace vxdsp {
+
 // Always hands out the newest samples of a stream in one piece, for analysis in a sliding window.
 // For callers outside the library.
 class CLinRingBuffer
@@ -18,3 +20,4 @@ private:
     std::vector<float> m_vRing, m_vWindow;
     long long m_llWrite = 0;
 };
+}

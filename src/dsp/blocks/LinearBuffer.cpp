@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+inline namespace vxdsp {
+
 CLinearBuffer::CLinearBuffer(CProcData& procData, int iChannels, float fSeconds)
     : CGen(procData), m_vChannels(size_t(iChannels)),
       m_lLength(long(std::bit_ceil(size_t(std::max(procData.m_fFs * fSeconds, 1.0f))))), m_llStart(-m_lLength)
@@ -42,4 +44,5 @@ float* CLinearBuffer::BufferForPosition(long long llPosition, int iChannel)
 {
     const long long llOffset = llPosition - m_llStart;
     return llOffset >= 0 && llOffset < m_lLength ? m_vChannels[iChannel].m_pOldest + llOffset : nullptr;
+}
 }

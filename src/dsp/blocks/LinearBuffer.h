@@ -3,6 +3,8 @@
 #include "framework/Gen.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // The last seconds of several channels, each in one piece, found by their position since the last reset.
 // For callers outside the library.
 class CLinearBuffer : public CGen
@@ -28,3 +30,4 @@ private:
     long m_lLength;
     long long m_llStart; // position of the first sample
 };
+}

@@ -1,5 +1,7 @@
 #include "dsp/blocks/Magnet.h"
 
+inline namespace vxdsp {
+
 float CMagnet::Process(float fField)
 {
     if (!m_pFields || m_vStates.empty())
@@ -11,4 +13,5 @@ float CMagnet::Process(float fField)
         iSum += m_vStates[i];
     }
     return float(iSum) / float(m_vStates.size());
+}
 }

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A magnetic medium as domains that flip when the field passes their switching field, up or down, and stay as they are
 // in between. For callers outside the library.
 class CMagnet
@@ -24,3 +26,4 @@ private:
     std::vector<int8_t> m_vStates; // up 1, down -1, not yet magnetised 0
     const float* m_pFields = nullptr;
 };
+}

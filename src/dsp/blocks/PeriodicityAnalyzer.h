@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Told of every period that an analyser finds. Positions count the stream's samples.
 class CGrainCutterDelegate
 {
@@ -27,3 +29,4 @@ public:
     virtual double TimeModifiedPosition(double dPosition) { return dPosition; }
     virtual double GetSyncPoint(long lPosition) { return double(lPosition); }
 };
+}

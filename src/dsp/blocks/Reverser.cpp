@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CReverser::CReverser(CProcData& procData, long lChannels, float fMaxMs)
     : CGen(procData), m_vChannels(size_t(lChannels)), m_fMaxMs(fMaxMs),
       m_lFade(std::max(long(procData.m_fFs * 0.005f), 1L))
@@ -176,4 +178,5 @@ void CReverser::Process()
     const bool bReset = m_bReset && m_bReset.Exchange(false);
     for (TChannel& c : m_vChannels)
         Process(c, bReset);
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/Shared.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Plays its input backwards in segments, faded at their edges. Two segments make a ring that is
 // written forwards while the mirrored position is read. The segments can be steered to start at a musical moment.
 class CReverser : public CGen
@@ -54,3 +56,4 @@ private:
     long m_lFade; // frames at each edge of a segment
     TShared<bool> m_bReset{ true };
 };
+}

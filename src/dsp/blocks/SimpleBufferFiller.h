@@ -2,6 +2,8 @@
 #include "dsp/spectral/WavekitSRC.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // Feeds a mono buffer that is already in memory to the rate converter. The caller keeps the buffer.
 class CSimpleBufferFiller : public CWavekitSRC_DataSource
 {
@@ -27,4 +29,5 @@ inline void ConvertRate(float const* pIn, long lIn, double dFrom, float* pOut, l
     source.m_pBuffer = const_cast<float*>(pIn); // only read
     source.m_uLength = (unsigned long)lIn;
     CWavekitSRC(dFrom, dTo, &source, uComplexity, 64).RenderOutput(pOut, (unsigned long)lOut);
+}
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+inline namespace vxdsp {
+
 CSumBuffer::CSumBuffer(unsigned uChannels, unsigned uMaxFrames)
     : m_uSize(std::bit_ceil(2 * uMaxFrames)), m_uChannels(uChannels), m_Sums(size_t(uChannels) * m_uSize)
 {}
@@ -44,4 +46,5 @@ void CSumBuffer::Clear()
     m_Sums.Clear();
     m_uRead = 0;
     m_bClear = true;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // A ring of running sums for overlap-add: producers add blocks at an offset from the read position, the consumer reads
 // them in order, and what was read is cleared
 class CSumBuffer
@@ -23,3 +25,4 @@ private:
     bool m_bClear = true;
     CAlignedBuffer<float> m_Sums; // channel after channel
 };
+}

@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CTrueTapeProc::CTrueTapeProc(CProcData& procData, long lChannels, std::unique_ptr<CTapeCompressor> pCompressor)
     : CGen(procData), m_vIn(size_t(lChannels), m_pNullBuf), m_vOut(size_t(lChannels), m_pDummyBuf),
       m_pCompressor(std::move(pCompressor)), m_BandPass(int(lChannels), 1, procData, true, false)
@@ -48,4 +50,5 @@ void CTrueTapeProc::Process()
     m_BandPass.Process();
     if (m_pCompressor && !m_bBypass)
         m_pCompressor->Process();
+}
 }

@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Interface of the tape path's last stage, saturation and compression. It is implemented among the compressors.
 class CTapeCompressor : public CGen
 {
@@ -48,3 +50,4 @@ private:
     TShared<float> m_fClipLevel{ 1.0f };
     TShared<bool> m_bBypass{ false };
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+inline namespace vxdsp {
+
 VXDSPRingBuffer::VXDSPRingBuffer(int iClients, long long llSize, bool bPowerOfTwo)
     : m_vRead(size_t(std::clamp(iClients, 0, 128)))
 {
@@ -85,4 +87,5 @@ void VXDSPRingBuffer::ResetClient(int iClient)
 {
     if (IsClient(iClient))
         m_vRead[iClient] = m_llWritten;
+}
 }

@@ -2,6 +2,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Passes a mono stream from one writer to up to 128 readers, the clients. Samples that a client hasn't released are
 // never overwritten. Positions count the samples written since the last reset. Calls from several threads have to be
 // serialised. For callers outside the library.
@@ -37,3 +39,4 @@ private:
     std::vector<long long> m_vRead; // per client, how far it has read
     long long m_llWritten = 0;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The bilinear transform, not prewarped, of (1 + s t2)(1 + s p) / ((1 + s t1)(1 + s t3)). The time constant p puts a
 // zero near the top of the band, where the transform alone would fall too low.
 static TCoreCoeffs DesignRIAA(double fs, bool bPlayback)
@@ -121,4 +123,5 @@ void CBiquad::Process()
     const bool bSound = std::isfinite(z1[0] + z2[0]); // NaN and infinity would stay for ever
     m_dZ1 = bSound ? z1[0] : 0.0;
     m_dZ2 = bSound ? z2[0] : 0.0;
+}
 }

@@ -3,6 +3,8 @@
 #include "framework/Gen.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // One second-order section as a node, in double precision. Its coefficients glide to a new design in a straight line.
 // Setters and processing belong to one thread. The design function also serves code that runs sections of its own.
 class CBiquad : public CGen
@@ -109,3 +111,4 @@ private:
     float* m_pInput = m_pNullBuf;
     float* m_pOutput = m_pDummyBuf;
 };
+}

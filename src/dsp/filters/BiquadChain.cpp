@@ -4,6 +4,8 @@
 #include <cmath>
 #include <complex>
 
+inline namespace vxdsp {
+
 CBiquadChain::CBiquadChain(int iChannels, int iBands, CProcData& procData, bool bInterpolate, bool bPerChannel)
     : CGen(procData), m_lNumChannels(iChannels), m_lNumBands(iBands), m_lNumColumns(bPerChannel ? iChannels : 1),
       m_bInterpolate(bInterpolate), m_lNumActiveChannels(iChannels), m_vInputs(size_t(iChannels), m_pNullBuf),
@@ -267,4 +269,5 @@ int CBiquadChain::GetAiBiLP2BP(float ai, float bi, float fBandwidth, float& ai1,
     Section(u1 - r1, u2 - r2, ai2, bi2);
     fGain = fBandwidth * fBandwidth;
     return 2;
+}
 }

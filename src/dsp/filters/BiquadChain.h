@@ -6,6 +6,8 @@
 #include "platform/Shared.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Second-order sections ("bands") in series on every channel. Each band has one of the EBiquadType responses; the
 // channels share the bands, or every channel has its own.
 //
@@ -158,3 +160,4 @@ private:
     long m_lPassChannels = -1;                 // channels for which m_vPasses is set up; -1: it is out of date
     double* m_pSineTable = nullptr;
 };
+}

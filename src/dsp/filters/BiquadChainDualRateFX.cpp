@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CBiquadChainDualRateFX::TDoubleRate::TDoubleRate(float fFs, long lChannels, long lMaxFrames, long lBands,
                                                  bool bPerChannel)
     : m_ProcData(2 * lMaxFrames, 2.0f * fFs, 0.0004f),
@@ -80,4 +82,5 @@ long CBiquadChainDualRateFX::FrequencyResponse(int iChannel, int iBand, float* p
     return ShowsDoubleRate()
                ? m_pDouble->m_Chain.FrequencyResponse(iChannel, iBand, pIn, pOut, pdLUT + 4 * lCount, lCount)
                : m_Chain.FrequencyResponse(iChannel, iBand, pIn, pOut, pdLUT, lCount);
+}
 }

@@ -4,6 +4,8 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // A chain for equalisers that can also run at twice the sample rate, where the curves keep their shape up to Nyquist.
 // Both chains know every setting; the setters are those of CBiquadChain.
 class CBiquadChainDualRateFX : public CBasicFX
@@ -103,3 +105,4 @@ private:
     TShared<bool> m_bDoubleRate{ false };
     bool m_bRunsDouble = false; // whether the last block ran at the double rate
 };
+}

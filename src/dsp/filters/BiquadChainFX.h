@@ -2,6 +2,8 @@
 #include "dsp/filters/BiquadChain.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // A chain as a block effect; the owner sets the bands on the chain itself
 class CBiquadChainFX : public CBasicFX
 {
@@ -17,3 +19,4 @@ private:
     CProcData m_ProcData;
     CBiquadChain m_Chain;
 };
+}

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 void CBiquadChain::TBand::ClearStates()
 {
     std::fill(m_vZ1.begin(), m_vZ1.end(), 0.0);
@@ -296,4 +298,5 @@ void CBiquadChain::Bypass()
 {
     for (long c = 0; c < m_lNumActiveChannels; ++c)
         Vec::Copy(m_vInputs[c], m_vOutputs[c], (unsigned long)m_pProcData.m_lFrames);
+}
 }

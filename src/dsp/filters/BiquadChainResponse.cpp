@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kMaxOnes = CGen::kSharedBufFrames;
 
 long CBiquadChain::FillResponseLUT(long lCount, float* pfFreqs, double* pdLUT)
@@ -141,4 +143,5 @@ long CBiquadChainResponse::GetXYPath(long lBand, long& lCount, float** ppX, floa
     *ppX = m_vPathX.data();
     *ppY = m_vPathY.data();
     return 1;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 class CBiquadChain;
 
 // The curves of a chain for an editor: levels on a logarithmic grid, and lines with few points in coordinates from 0
@@ -30,3 +32,4 @@ private:
     CAlignedBuffer<float> m_vFreqs, m_vRelX, m_vMags, m_vPathX, m_vPathY, m_vMarks;
     CAlignedBuffer<double> m_vLUT;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr double kMinFreq = 1e-7, kMaxFreq = 0.49; // times the sample rate
 static constexpr double kMinQ = 1e-3;
 
@@ -297,4 +299,5 @@ double TButterworthSection::FrequencyScale(bool bLowPass) const
 {
     const double dRatio = std::sqrt(m_dPower / (1.0 - m_dPower));
     return bLowPass ? dRatio : 1.0 / dRatio;
+}
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // One second-order section: H(z) = direct + (b0 + b1/z + b2/z^2) / (1 + a1/z + a2/z^2)
 struct TCoreCoeffs
 {
@@ -71,3 +73,4 @@ struct TButterworthSection
 };
 // False: no such section
 bool MorphedButterworth(float fResonance, int iOrder, int iSection, TButterworthSection& section);
+}

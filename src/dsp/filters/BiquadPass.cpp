@@ -1,6 +1,8 @@
 #include "dsp/filters/BiquadPass.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Within each 16 bytes: the last lane of vPrev, then all lanes of v but the last
 static inline TFloat4 ShiftIn(TFloat4 vPrev, TFloat4 v) { return __builtin_shufflevector(vPrev, v, 3, 4, 5, 6); }
 static inline TFloat8 ShiftIn(TFloat8 vPrev, TFloat8 v)
@@ -306,4 +308,5 @@ template <> void TBiquadPass<double>::Run()
         if (m_lChannels == 2)
             return RunGroups<double, TDouble4>(*this);
     RunGroups<double, TDouble2>(*this);
+}
 }

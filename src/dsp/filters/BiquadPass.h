@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/Lanes.h"
 
+inline namespace vxdsp {
+
 // Up to eight second-order sections in series on one or two channels, in one pass over the audio. The sections sit side
 // by side in lanes, each one sample behind the one before it; two channels share the registers. T is float or double.
 //
@@ -45,3 +47,4 @@ template <class T> struct alignas(64) TBiquadPass
     T m_aMore[2 * kMaxSections]; // share of the sum that each frame of a small move adds to it
     T m_aZ1[2 * kMaxSections], m_aSum[2 * kMaxSections];
 };
+}

@@ -9,6 +9,8 @@
 #include <mutex>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 std::shared_ptr<const float[]> CCombFilter::DelayCurve(float fFs)
 {
     static std::mutex s_Mutex;
@@ -78,4 +80,5 @@ void CCombFilter::Process()
     m_lWrite = lWrite & lMask;
     if (!std::isfinite(fSum)) // NaN and infinity would go round for ever
         m_vLine.Clear();
+}
 }

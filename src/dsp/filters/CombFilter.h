@@ -4,6 +4,8 @@
 #include "platform/Shared.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Feedback comb for flangers. Its modulation input, one value from 0 to 1 per sample, moves the comb's frequency from
 // 20 Hz to 20 kHz.
 class CCombFilter : public CGen
@@ -37,3 +39,4 @@ private:
     long m_lWrite = 0;
     bool m_bLineClear = true;
 };
+}

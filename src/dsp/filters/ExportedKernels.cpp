@@ -1,5 +1,7 @@
 #include "dsp/filters/ExportedKernels.h"
 
+inline namespace vxdsp {
+
 namespace {
 struct TSection
 {
@@ -62,4 +64,5 @@ void ZUDOrarivo_CFIRFilter_MonoNoFade(TFIRMonoKernel* p)
         p->m_pIn += 4;
         p->m_pOut += 4;
     }
+}
 }

@@ -2,6 +2,8 @@
 #include <cstddef>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Filter kernels that code outside the library calls. The records' layout is fixed.
 
 struct TBiquadMonoKernel // one section in transposed form
@@ -47,3 +49,4 @@ struct TFIRMonoKernel // a convolution in groups of four samples
 extern "C" void ZUDOrarivo_CBiquadChain_TransposedMono1(TBiquadMonoKernel* pKernel);
 extern "C" void ZUDOrarivo_CBiquadChain_TransposedStereo1(TBiquadStereoKernel* pKernel);
 extern "C" void ZUDOrarivo_CFIRFilter_MonoNoFade(TFIRMonoKernel* pKernel);
+}

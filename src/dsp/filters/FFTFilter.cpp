@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr long kMaxOrder = 13;
 
 CFFTFilter::CFFTFilter(CProcData& procData, long lOutputs, long lFFTOrder, long lIROrder)
@@ -46,4 +48,5 @@ void CFFTFilter::SincLowpass(long lOutput, float fDivisor, bool bMinPhase, bool 
 {
     m_IR.SincLowpass(fDivisor, bMinPhase, bChebyshev, fSideLobedB);
     FeedConvolver(lOutput);
+}
 }

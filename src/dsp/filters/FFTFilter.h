@@ -2,6 +2,8 @@
 #include "dsp/filters/ImpulseResponse.h"
 #include "dsp/spectral/FFTConvolution.h"
 
+inline namespace vxdsp {
+
 // Long FIR filters by FFT convolution: one input, several outputs with a response each, late by half the FFT size.
 // Responses may be set on another thread while it processes, one at a time.
 class CFFTFilter : public CGen
@@ -36,3 +38,4 @@ protected:
     CFFTConvolution m_Convolution;
     CImpulseResponse m_IR;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 CFFTFilterInt::CFFTFilterInt(CProcData& procData, long lChannels, long lFFTOrder, long lIROrder, long lBands)
     : CGen(procData), m_lChannels(std::min(lChannels, kMaxChannels)), m_lBands(lBands),
       m_vInputs(size_t(m_lChannels), m_pNullBuf), m_vOutputs(size_t(m_lChannels * lBands)),
@@ -150,4 +152,5 @@ long CFFTFilterFX::OnProcess(TProcessInfo* pInfo)
 {
     Node_Processing(pInfo, m_ProcData, m_Filter);
     return 0;
+}
 }

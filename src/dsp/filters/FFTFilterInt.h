@@ -8,6 +8,8 @@
 #include <mutex>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CFFTFilter;
 
 // An FFT filter for up to 16 channels whose responses change without clicks: new ones are loaded aside, for all
@@ -90,3 +92,4 @@ private:
     CProcData m_ProcData;
     CFFTFilterInt m_Filter;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static long CheckInputs(long lNumInputs)
 {
     if (lNumInputs > CFIRFilter::kMaxChannels)
@@ -204,4 +206,5 @@ long CFIRFilterFX::OnProcess(TProcessInfo* pInfo)
 {
     Node_Processing(pInfo, m_ProcData, m_Filter);
     return 0;
+}
 }

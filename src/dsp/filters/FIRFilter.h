@@ -10,6 +10,8 @@
 #include <mutex>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Convolves up to 16 inputs with impulse responses, without delay. The responses are shortened, faded at their ends,
 // mixed with the dry signal and brought to one level; all that happens on the thread that sets them, or on another one
 // that is already loading responses. The audio thread picks whole responses up and crossfades to them. Setters
@@ -132,3 +134,4 @@ private:
     CProcData m_ProcData;
     CFIRFilter m_Filter;
 };
+}

@@ -5,6 +5,8 @@
 #include <bit>
 #include <cmath>
 
+inline namespace vxdsp {
+
 unsigned CFIRFilter::OrderFor(long lLength)
 {
     return std::max(kFIROrder, unsigned(std::bit_width(size_t(lLength - 1))));
@@ -188,4 +190,5 @@ long CFIRFilter::FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, lo
     lock.unlock();
     Reload(); // what has come meanwhile
     return 0;
+}
 }

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstring>
 
+inline namespace vxdsp {
+
 static constexpr long kBins = kFIRSegment; // packed: the first holds 0 Hz and Nyquist
 static constexpr long kGroup = 16;         // floats of 8 bins
 
@@ -174,4 +176,5 @@ void AddSegment(const DSPSplitComplex& sum, CLibFFT& fft, float* pOut)
         pOut[2 * i] += sum.re[kFIRSegment / 2 + i];
         pOut[2 * i + 1] += sum.im[kFIRSegment / 2 + i];
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/spectral/LibFFT.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // Convolution without delay, in segments of fixed length. A segment that has arrived whole is convolved by transforms.
 // While one arrives in pieces, the response's first segment runs sample by sample, and transforms of the past give the
 // rest.
@@ -50,3 +52,4 @@ private:
 
 // Transforms a summed spectrum back and adds the segment to pOut
 void AddSegment(const DSPSplitComplex& sum, CLibFFT& fft, float* pOut);
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kMaxFrames = 512; // CBasicFX cuts longer blocks up
 static constexpr int kMaxOrder = 12, kPairs = kMaxOrder / 2;
 
@@ -104,4 +106,5 @@ long CFirstOrderPass::OnProcess(TProcessInfo* pInfo)
 
     Node_Processing(pInfo, m_ProcData, m_Chain);
     return pInfo->m_lFrames;
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/filters/BiquadChain.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Up to twelve equal first-order low or high passes in series, 6 dB per octave each. The corner of the sections is
 // moved so that the whole falls by about 3 dB at the set frequency.
 class CFirstOrderPass : public CBasicFX
@@ -57,3 +59,4 @@ class CLowPass : public CFirstOrderPass
 public:
     CLowPass(float fFs, long lInputs, long lOutputs) : CFirstOrderPass(fFs, lInputs, lOutputs, false) {}
 };
+}

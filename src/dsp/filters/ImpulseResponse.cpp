@@ -7,6 +7,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 CImpulseResponse::CImpulseResponse(float fFs, long lOrder)
     : m_fFs(fFs), m_lFFTOrder(lOrder + 1), m_lFFTLength(1L << m_lFFTOrder), m_FFT(unsigned(m_lFFTOrder)),
       m_vIR(size_t(m_lFFTLength)), m_vMag(size_t(m_lFFTLength / 2 + 1)),
@@ -240,4 +242,5 @@ long CImpulseResponse::GetIRLengthAboveThreshold(float fdB) const
         if (std::abs(m_vIR[i]) > fThreshold)
             return i + 1;
     return lLength;
+}
 }

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Designs one impulse response of 2^order samples: from magnitudes or a complex spectrum, as a low pass, or given
 // ready; and makes any response minimum-phase. Spectra have as many bins as the response has samples, or one more for
 // Nyquist, which is 0 otherwise; shorter ones give shorter responses. One thread at a time; nothing but the Matlab
@@ -55,3 +57,4 @@ private:
     CAlignedBuffer<float> m_vWork;
     DSPSplitComplex m_Work;
 };
+}

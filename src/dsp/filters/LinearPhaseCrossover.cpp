@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kPartitionOrder = 7;
 static constexpr unsigned kMinPhaseDelay = 64; // frames before the responses begin
 
@@ -112,4 +114,5 @@ void CLinearPhaseCrossover::DesignMinPhase()
         m_IR.SetComplexSpectrum(m_vBand, CImpulseResponse::eDelayed, kMinPhaseDelay);
         std::copy_n(m_IR.GetIRData(), m_IR.GetIRLength(true), m_vBandIRs[b].data());
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "dsp/filters/ImpulseResponse.h"
 #include "platform/Preparation.h"
 
+inline namespace vxdsp {
+
 // Splits each channel into bands that add up to the input again, delayed. Or, in minimum-phase mode, into the bands of
 // a fourth-order Linkwitz-Riley crossover with a shorter delay. Silent until a first parameter is set. Any thread may
 // set them; the filters are made aside (CPreparation), and all bands change together.
@@ -66,3 +68,4 @@ private:
     std::vector<std::complex<float>> m_vBand;
     CPreparation m_Design{ [this] { Design(); } }; // last, so that it ends first
 };
+}

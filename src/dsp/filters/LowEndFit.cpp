@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kInaudible = 6; // points below 18 Hz at 48 kHz, which matter little
 
 CLowEndFit::CLowEndFit(long lLength)
@@ -67,4 +69,5 @@ void CLowEndFit::Fit(float* pResponse, float const* pMagnitudes) const
                 pResponse[m_lHalf - l] += float(dShare * p[l]);
         }
     }
+}
 }

@@ -2,6 +2,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A linear-phase response is too short for sharp resonances near its own period: at 48 kHz and 4096 samples below 100
 // Hz. This changes its lowest bins so that the response keeps to the curve as closely as its length allows, in
 // decibels.
@@ -23,3 +25,4 @@ private:
     std::vector<double> m_vBins;
     std::vector<std::array<double, kBins>> m_vBinsAt; // what each bin adds to the response at the points
 };
+}

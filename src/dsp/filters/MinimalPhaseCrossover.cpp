@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace MinimalPhaseCrossoverFilterTypes;
 
 CMinimalPhaseCrossoverFilter::CMinimalPhaseCrossoverFilter(CProcData& procData, long lChannels, long lBands,
@@ -130,4 +132,5 @@ void CMinimalPhaseCrossoverFilter::ProcessAllpass(long lChannel, float* pIn, flo
             m_vAllpass[c]->SetOutput(0, pOut);
         m_vAllpass[c]->Process();
     }
+}
 }

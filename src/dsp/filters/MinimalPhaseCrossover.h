@@ -2,6 +2,8 @@
 #include "dsp/filters/BiquadChain.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 namespace MinimalPhaseCrossoverFilterTypes {
 enum TOrder : int32_t { eSecondOrder, eFourthOrder };
 }
@@ -59,3 +61,4 @@ private:
     MinimalPhaseCrossoverFilterTypes::TOrder m_eOrder;
     bool m_bBypass = false;
 };
+}

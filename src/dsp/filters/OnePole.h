@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // A first-order low-pass. Its memory holds output values, so that a moving frequency never makes it louder. The
 // high-pass is the input less the low-pass.
 class COnePole
@@ -70,3 +72,4 @@ private:
 
     float m_fState = 0.0f;
 };
+}

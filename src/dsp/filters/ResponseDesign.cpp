@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr unsigned kFiner = 2; // powers of two between response and transform
 
 CResponseDesign::CResponseDesign(unsigned uOrder)
@@ -61,4 +63,5 @@ float* CResponseDesign::MinimumPhase(float const* pMagnitudes)
     for (long i = 0; i < m_lLength; ++i)
         m_vResponse[i] = fScale * At(i) * Taper(double(i) / double(m_lLength), 0.75);
     return m_vResponse.data();
+}
 }

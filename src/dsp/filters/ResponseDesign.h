@@ -2,6 +2,8 @@
 #include "dsp/spectral/LibFFT.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Designs impulse responses of 2^order samples from magnitudes, for filters that have to keep to a curve: transforms
 // are four times as long as the responses, so that these neither wrap around nor smear. One thread at a time; nothing
 // but the constructor allocates.
@@ -29,3 +31,4 @@ private:
     std::vector<float> m_vData, m_vResponse;
     const DSPSplitComplex m_Data;
 };
+}

@@ -3,6 +3,8 @@
 #include <bit>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static long OrderFor(long lLength) { return lLength < 1 ? 1 : long(std::bit_width(size_t(lLength - 1))); }
 
 CScalableFIRFilter::CScalableFIRFilter(CProcData& procData, long lChannels, long lIRLength, long lMaxPoints)
@@ -63,4 +65,5 @@ long CScalableFIRFilterFX::OnProcess(TProcessInfo* pInfo)
 {
     Node_Processing(pInfo, m_ProcData, m_Filter);
     return 0;
+}
 }

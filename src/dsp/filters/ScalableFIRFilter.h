@@ -3,6 +3,8 @@
 #include "dsp/filters/ImpulseResponse.h"
 #include "platform/Preparation.h"
 
+inline namespace vxdsp {
+
 // Plays a magnitude curve as a minimum-phase filter. The apply amount stretches or inverts its shape; the filter's mean
 // level in the auto-scale range, at first 100 Hz to 10 kHz, is always 0 dB. Curve and amount are set by one thread at a
 // time, also while it plays: the filter is made aside and faded in.
@@ -76,3 +78,4 @@ private:
     CProcData m_ProcData;
     CScalableFIRFilter m_Filter;
 };
+}

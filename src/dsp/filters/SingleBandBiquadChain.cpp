@@ -1,5 +1,7 @@
 #include "dsp/filters/SingleBandBiquadChain.h"
 
+inline namespace vxdsp {
+
 using namespace SingleBandBiquadChain;
 
 // Each shape has bands of its own, so that a change of shape fades from one to the other
@@ -116,4 +118,5 @@ long CSingleBandBiquadChainFX::OnProcess(TProcessInfo* pInfo)
 {
     Node_Processing(pInfo, m_ProcData, m_Chain);
     return 0;
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/filters/BiquadChain.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 namespace SingleBandBiquadChain {
 enum Mode : int32_t { eLowCut, eLowShelf, ePeak, eHighShelf, eHighCut };
 }
@@ -78,3 +80,4 @@ private:
     CProcData m_ProcData;
     CSingleBandBiquadChain m_Chain;
 };
+}

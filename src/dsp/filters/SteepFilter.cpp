@@ -1,6 +1,8 @@
 #include "dsp/synthfilters/ModelledFilter.h"
 #include "dsp/synthfilters/circuits/SteepCircuit.h"
 
+inline namespace vxdsp {
+
 namespace {
 // Ten-pole low pass (mode 0) or high pass (mode 1), see SteepCircuit.h
 class CSteepFilter final : public CModelledFilter<CSteepFilter, TSteepState<TFloat4>>
@@ -31,3 +33,4 @@ public:
 } // namespace
 
 CMMFilterType* NewFilterModelSteep(const TMMFilterArgs& args) { return new CSteepFilter(args); }
+}

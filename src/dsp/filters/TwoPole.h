@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // A second-order filter for loops, made of two integrators: a new frequency makes it neither jump nor ring up
 class CTwoPole
 {
@@ -59,3 +61,4 @@ private:
     float m_fA = 0.0f, m_fAG = 0.0f, m_fAGG = 0.0f, m_fDamping = 1.0f;
     float m_fBand = 0.0f, m_fLow = 0.0f, m_fBandOut = 0.0f, m_fLowOut = 0.0f;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Reads delayed streams; when the delay changes, the old and the new one cross-fade. Several streams may share one
 // object: in each block call Begin, then Read for each stream, then End.
 class CDelayFade
@@ -60,3 +62,4 @@ private:
     ECurve m_eCurve;
     long m_lPlaying = 0, m_lTo = 0, m_lLength = 1, m_lDone = 0;
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/Shared.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Glides a filter's frequency and Q to new values. Jumps would click, and the ringing of a sharp filter builds up when
 // its frequency is thrown about.
 class CFilterGlide
@@ -39,3 +41,4 @@ private:
     TShared<float> m_fFreq{ 1000.0f }, m_fQ{ 1.0f };
     float m_fPlayedFreq = 0.0f, m_fPlayedQ = 1.0f;
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // The course of a value through one block: equal steps to a target, where it then stays. Several channels may use the
 // same ramp.
 struct TRamp
@@ -103,3 +105,4 @@ private:
     long m_lLength, m_lLeft = 0;
     float m_fValue, m_fTarget, m_fSet = m_fTarget;
 };
+}

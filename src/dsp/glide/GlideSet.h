@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <array>
 
+inline namespace vxdsp {
+
 // Values that glide together, each on a straight line. Values that are set during a glide wait for its end.
 template <size_t N> class CGlideSet
 {
@@ -56,3 +58,4 @@ private:
     bool m_bNew = false, m_bReset = true, m_bStarts = false;
     std::array<float, N> m_aSet{}, m_aTargets{}, m_aValues{}, m_aSteps{};
 };
+}

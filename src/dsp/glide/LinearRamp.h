@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // A value that moves to a target in equal steps
 struct TLinearRamp
 {
@@ -31,3 +33,4 @@ struct TLinearRamp
         return m_fCurrent;
     }
 };
+}

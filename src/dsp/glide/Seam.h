@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Hides the step where a sound breaks off and another one goes on at once: the new sound starts at the value that the
 // old one would have had next, and this offset fades out within 256 frames
 class CSeam
@@ -30,3 +32,4 @@ private:
     float m_fStep = 0.0f;
     long m_lLeft = 0; // frames until the offset is gone
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <cmath>
 
+inline namespace vxdsp {
+
 // A gain, 0 or more, that follows its target exponentially, without clicks. It comes to rest at any target but 0, so
 // that loops can use a constant.
 class CSoftGlide
@@ -27,3 +29,4 @@ public:
 private:
     float m_fValue = -1.0f;
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/glide/Glide.h"
 
+inline namespace vxdsp {
+
 // Replaces a running filter or engine by a new one: the new one runs unheard until its memory is full, then the two
 // cross-fade. Both have to play while Runs().
 class CTakeOver
@@ -32,3 +34,4 @@ private:
     CGlide m_Share;
     long m_lToFill = 0;
 };
+}

@@ -1,5 +1,7 @@
 #include "dsp/models/EffectModelTable.h"
 
+inline namespace vxdsp {
+
 using enum EModelCurve;
 
 static constexpr TEffectModelRow kRows[] = {
@@ -56,4 +58,5 @@ const TEffectModelRow* FindEffectModelRow(int iModel)
         if (row.m_iModel == iModel)
             return &row;
     return nullptr;
+}
 }

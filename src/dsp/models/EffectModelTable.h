@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 enum class EModelCurve : unsigned char {
     Soft,   // rounds early, like tubes and tape
     Firm,   // linear for longer
@@ -22,3 +24,4 @@ struct TEffectModelRow
 };
 
 const TEffectModelRow* FindEffectModelRow(int iModel); // null: there is none
+}

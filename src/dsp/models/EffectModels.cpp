@@ -10,6 +10,8 @@
 #include <map>
 #include <mutex>
 
+inline namespace vxdsp {
+
 using namespace VAVozivuzOvuzadov;
 
 static constexpr int kMaxFrames = 8192, kPiece = 256;    // frames that go through the whole chain at once
@@ -284,4 +286,5 @@ std::unique_ptr<ModelData> ModelFactory::createModelData(RealtimeFXModel eModel,
     pData->model = std::make_unique<CEffectModel>(*pRow, dRate, fLevel);
     pData->latency = unsigned(pData->model->Query());
     return pData;
+}
 }

@@ -2,6 +2,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Tube stages, tape, pedals, amplifiers, mastering chains and pickups, by number. All but the pickups are made for one
 // channel and one sample rate: filters around a waveshaper, described by a row of a table; trained models could take
 // their places.
@@ -55,4 +57,5 @@ void clearModelCache(); // frees the measured loudness of all models
 
 // 0 to 7. Process takes 266 frames of six interleaved strings (iFrames: 1596) and answers 16 frames.
 std::unique_ptr<IRealtimeModel> CreatePickupModel(int iPickup);
+}
 }

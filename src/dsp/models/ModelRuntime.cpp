@@ -4,6 +4,8 @@
 #include "platform/SystemServices.h"
 #include <new>
 
+inline namespace vxdsp {
+
 std::unique_ptr<MLArray> MLArray::Create(std::initializer_list<long> shape)
 {
     std::unique_ptr<MLArray> p(new MLArray);
@@ -26,4 +28,5 @@ std::unique_ptr<MLModel> MLModel::Load(__KolxURL const* pLocation, MLModelConfig
 {
     const KolxRef<__KolxURL> pSeparation = KolxAdopt(ke77nsfms3_8024::URLOfModelInThisBundle());
     return KolxEqual(pLocation, pSeparation.Get()) ? std::make_unique<CSeparationModel>() : nullptr;
+}
 }

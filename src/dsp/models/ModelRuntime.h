@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 class __KolxURL;
 
 // An array of floats with several dimensions, the last one contiguous
@@ -48,3 +50,4 @@ public:
     // False: wrong arrays, or no memory
     virtual bool Predict(MLArray const& input, MLPredictOptions const& options) = 0;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace VAVozivuzOvuzadov;
 
 static constexpr int kStrings = 6, kTaps = 251, kHop = 16;
@@ -98,4 +100,5 @@ private:
 std::unique_ptr<IRealtimeModel> VAVozivuzOvuzadov::CreatePickupModel(int iPickup)
 {
     return std::make_unique<CPickupModel>(kPickups[std::clamp(iPickup, 0, 7)]);
+}
 }

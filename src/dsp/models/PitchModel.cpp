@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kRate = 16000.0f, kLowestPitch = 32.7f, kCentsPerPitch = 20.0f;
 static constexpr float kShortestPeriod = 7.6f, kLongestPeriod = 492.0f; // samples
 static constexpr float kSilence = 1e-8f;                                // mean square
@@ -139,4 +141,5 @@ bool PT::Predict(MLArray const& input, MLPredictOptions const& options)
     for (long i = 0; i < kRows; ++i)
         m_Activations.Compute(input.Data() + kHop * i, output->second->Data() + output->second->Stride(0) * i);
     return true;
+}
 }

@@ -4,6 +4,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // How likely each pitch is, from 1024 samples at 16 kHz: 360 values from 0 to 1 for pitches 20 cents apart from 32.7 Hz
 // on, the largest of them the confidence. From 0.2 on a sound counts as voiced. Found in the normalised
 // autocorrelation. Does not allocate; one thread at a time.
@@ -53,3 +55,4 @@ public:
 private:
     CPitchActivations m_Activations;
 };
+}

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kFrames = CSeparationModel::kFrames, kBins = CSeparationModel::kBins;
 static constexpr long kOrder = 11, kSize = 1 << kOrder, kHop = 512;
 static constexpr float kBinWidth = 44100.0f / float(kSize), kBassEnd = 120.0f, kBassGone = 250.0f; // Hz
@@ -168,4 +170,5 @@ bool CSeparationModel::Predict(MLArray const& input, MLPredictOptions const& opt
         }
     });
     return true;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/models/ModelRuntime.h"
 
+inline namespace vxdsp {
+
 // Separates a stereo mix at 44.1 kHz into six stems, which add up to the mix. Input [1, 2, 588800]; outputs "var_11707"
 // and "var_11751", [1, 12, 1151, 1025]: real and imaginary parts of the stems' spectra, left and right each. Frames of
 // 2048 samples under a symmetric Hann window, centred 512 apart.
@@ -20,3 +22,4 @@ struct ke77nsfms3_8024
 {
     static __KolxURL* URLOfModelInThisBundle(); // a new object, which the caller releases
 };
+}

@@ -5,6 +5,8 @@
 #include "platform/Convert.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 CAddOsc::CAddOsc(CProcData& procData, long lPartials)
     : COscillator(procData), m_vPartials(size_t(std::max(lPartials, 0L)))
 {
@@ -151,4 +153,5 @@ void CAddOsc::Process(long lStride, long lCount, ICGen** ppOscs)
             AddPartial(partial, fStep, fGain * partial.m_fLevel, pOut, lStride, lPart);
         }
     }
+}
 }

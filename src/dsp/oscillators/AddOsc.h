@@ -2,6 +2,8 @@
 #include "dsp/oscillators/Oscillator.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // A sum of sine partials, each with its own frequency ratio, level and phase
 class CAddOsc : public COscillator
 {
@@ -45,3 +47,4 @@ private:
     float* m_pRatioMod = nullptr;
     float* m_pTiltMod = nullptr;
 };
+}

@@ -3,6 +3,8 @@
 #include "dsp/oscillators/LaneGroup.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 CBlitOsc::CBlitOsc(CProcData& procData) : COscillator(procData), m_pBlit(CBlitService::BlitTable(kRows, kTaps, true))
 {
     SetBase(1.0f);
@@ -107,4 +109,5 @@ void CBlitOsc::Process(long lStride, long lCount, ICGen** ppOscs)
         return RenderLanes(lCount, ppOscs);
     for (long k = 0; k < lCount; ++k)
         static_cast<CBlitOsc*>(ppOscs[k])->Process(lStride, k, nullptr);
+}
 }

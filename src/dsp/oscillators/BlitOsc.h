@@ -2,6 +2,8 @@
 #include "dsp/oscillators/Oscillator.h"
 #include "dsp/oscillators/PhaseWalk.h"
 
+inline namespace vxdsp {
+
 // The classic waveforms without audible aliasing: a band-limited impulse at every jump of the waveform, at its exact
 // place between two frames, and integrators that turn the impulses into the wave. The sound comes 3 to 4 frames late.
 class CBlitOsc : public COscillator
@@ -98,3 +100,4 @@ private:
     float m_fEdge = 0.0f, m_fHeight = 1.0f; // phase and height of the falling edge
     float m_fOnce = 0.5f, m_fTwice = 0.0f;  // the first and the second integrator
 };
+}

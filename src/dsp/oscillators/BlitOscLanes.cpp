@@ -1,6 +1,8 @@
 #include "dsp/oscillators/BlitOscLanes.h"
 #include "dsp/oscillators/LaneGroup.h"
 
+inline namespace vxdsp {
+
 namespace {
 template <class TWrite> struct TFourVoices
 {
@@ -59,3 +61,4 @@ template <EBlitStage eStage> static void Run(TBlitOscLanes* pLanes)
 void ZUDOrarivo_CBlitOsc_Triangle(TBlitOscLanes* pLanes) { Run<EBlitStage::kTriangle>(pLanes); }
 void ZUDOrarivo_CBlitOsc_Saw(TBlitOscLanes* pLanes) { Run<EBlitStage::kSaw>(pLanes); }
 void ZUDOrarivo_CBlitOsc_Pulse(TBlitOscLanes* pLanes) { Run<EBlitStage::kPulse>(pLanes); }
+}

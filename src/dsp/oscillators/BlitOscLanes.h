@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // How impulses become a wave
 enum class EBlitStage { kSaw, kPulse, kTriangle };
 
@@ -115,3 +117,4 @@ struct TBlitOscLanes
 extern "C" void ZUDOrarivo_CBlitOsc_Triangle(TBlitOscLanes* pLanes);
 extern "C" void ZUDOrarivo_CBlitOsc_Saw(TBlitOscLanes* pLanes);
 extern "C" void ZUDOrarivo_CBlitOsc_Pulse(TBlitOscLanes* pLanes);
+}

@@ -4,6 +4,8 @@
 #include "platform/VectorDSP.h"
 #include <bit>
 
+inline namespace vxdsp {
+
 // Adds the impulse of an event fLate frames ago. Mixing two rows of the table keeps its place exact.
 void CBlitOsc::PutBlit(float* pImpulse, float fHeight, float fLate) const
 {
@@ -381,4 +383,5 @@ void CBlitOsc::RenderLanes(long lCount, ICGen** ppOscs)
         osc.m_fOnce = lanes.m_aOnce[k];
         osc.m_fTwice = lanes.m_aTwice[k];
     }
+}
 }

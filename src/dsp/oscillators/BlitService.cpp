@@ -6,6 +6,8 @@
 #include <mutex>
 #include <tuple>
 
+inline namespace vxdsp {
+
 namespace {
 enum ETable { kImpulse, kStep, kRising, kFalling, kNumTables };
 } // namespace
@@ -89,4 +91,5 @@ void CBlitService::PrintTable(const float* pTable, int iRows, int iColumns)
             std::printf("%.9g, ", double(*pTable++));
         std::printf("\n");
     }
+}
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Tables of band-limited impulses and steps: what an event looks like on a grid of iLength samples when it happened a
 // fraction of a sample before a grid point. One row per fraction, iPhases rows of iLength taps, built once and kept for
 // the life of the process. iPhases has to be odd, iLength even; otherwise the answer is null. Not for the audio thread.
@@ -17,3 +19,4 @@ public:
 
     static void PrintTable(const float* pTable, int iRows, int iColumns);
 };
+}

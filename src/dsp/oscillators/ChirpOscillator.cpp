@@ -1,6 +1,8 @@
 #include "dsp/oscillators/ChirpOscillator.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 CChirpOscillator::CChirpOscillator(CProcData& procData)
     : CGen(procData), m_Start(CGlide::Frames(5.0f, procData.m_fFs), 1.0f), m_vReal(size_t(1) << kMaxOrder),
       m_vImag(size_t(1) << kMaxOrder)
@@ -88,4 +90,5 @@ void CChirpOscillator::Process()
     m_lPosition = lPosition;
     if (const TRamp start = m_Start.To(1.0f, lFrames); !start.Is(1.0f))
         start.Scale(m_pOutput, m_pOutput, lFrames);
+}
 }

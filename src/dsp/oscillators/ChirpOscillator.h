@@ -6,6 +6,8 @@
 #include "platform/Preparation.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // A test signal: a sine that sweeps through the whole band, over and over, with the same level everywhere
 class CChirpOscillator : public CGen
 {
@@ -42,3 +44,4 @@ private:
     CAlignedBuffer<double> m_vReal, m_vImag;
     CPreparation m_Making{ [this] { Make(); } }; // last, so that it ends before the members that it uses are destroyed
 };
+}

@@ -10,6 +10,8 @@
 #include <new>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kChangeTime = 0.005f; // seconds for a cross-fade to another wave
 // Harmonics of each level
 static constexpr int kHarmonics[CDigiOsc::kLevels] = { 128, 96, 64, 48, 32, 24, 16, 12, 8, 6, 4, 3, 2, 1 };
@@ -248,4 +250,5 @@ void CDigiOsc::RenderLanes(long lCount, ICGen** ppOscs)
     });
     for (long k = 0; k < lCount; ++k)
         apOscs[k]->m_uPhase = vuPhase[k];
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/oscillators/Oscillator.h"
 #include "platform/HandOver.h"
 
+inline namespace vxdsp {
+
 // Plays single-cycle waves from a table and can morph through them. The table holds each wave 14 times, with ever fewer
 // harmonics; the pitch decides which one sounds.
 class CDigiOsc : public COscillator
@@ -60,3 +62,4 @@ private:
     float m_fLastStep = 0.0f;          // m_lLevel is the table's level for this step
     long m_lLevel = 0;
 };
+}

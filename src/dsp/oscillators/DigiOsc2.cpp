@@ -7,6 +7,8 @@
 #include <mutex>
 #include <thread>
 
+inline namespace vxdsp {
+
 CDigiOscWavetable* CDigiOsc2::CreateWavetable(const float* pSpectra, int iSpectra, int iHarmonics, int iOrder)
 {
     const CRovuDuviDataSimple data(pSpectra, iSpectra, iHarmonics);
@@ -252,4 +254,5 @@ void CDigiOsc2::Render(long lStride, long lOffset)
         pOut += lCount * lStride;
     }
     m_uPhase = uPhase;
+}
 }

@@ -3,6 +3,8 @@
 #include "dsp/oscillators/Oscillator.h"
 #include <atomic>
 
+inline namespace vxdsp {
+
 // Plays and morphs a shared wavetable, smoothly from control block to control block. A sync ratio reads the wave faster
 // than the oscillator's own cycle and restarts it with each cycle, cross-faded, so that it sounds synced but not harsh.
 class CDigiOsc2 : public COscillator
@@ -59,3 +61,4 @@ private:
     uint32_t m_uPhase = 0;                         // 2^32 is a cycle
     float m_fPosition = kUnset, m_fRatio = kUnset; // reached so far; kUnset: begins at the target
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/Memory.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 const int CDigiOscWavetable::m_lHarmonics[kMaxLevels] = { 1,  2,  3,  4,   6,   8,   12,  16,  24,  32,
                                                           48, 64, 96, 128, 160, 192, 256, 320, 384, 512 };
 
@@ -60,4 +62,5 @@ void CDigiOscWavetable::TickleMemory()
 {
     for (const auto& vWave : m_vWaves)
         TickleMemoryRange(vWave.data(), vWave.size() * sizeof(float));
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Single-cycle waves, each at several levels: level 0 is the fundamental alone, the last one has all harmonics. Never
 // changes once built.
 class CDigiOscWavetable : public CRefCountRT
@@ -30,3 +32,4 @@ private:
     int m_iOrder, m_iLevels = 1;
     std::vector<CAlignedBuffer<float>> m_vWaves;
 };
+}

@@ -1,5 +1,7 @@
 #include "dsp/oscillators/FFMOsc.h"
 
+inline namespace vxdsp {
+
 // By TModTargets: pitch, formant, inharmonicity, three of wave A, three of wave B, FM A to A, A to B, B to B, B to A,
 // mix
 static constexpr float kScales[CFFMOsc::kNumTargets] = { 1.0f, 20.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f,
@@ -25,4 +27,5 @@ void CFFMOsc::PrepareBlock(float fStep, const float* pMods, long lFrames)
              m_Voice.m_aShapeAMove, lFrames);
     SetShape(TSineShape(m_fTopStep, value(kAsymmetryB), value(kSaturationB), value(kWarpB)), m_Voice.m_aShapeB,
              m_Voice.m_aShapeBMove, lFrames);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/oscillators/FormantFM.h"
 
+inline namespace vxdsp {
+
 // The full formant FM oscillator: each of its two waves moves its own phase and the other's, and both have an
 // adjustable shape
 class CFFMOsc final : public CFormantFMOsc
@@ -20,3 +22,4 @@ public:
 private:
     void PrepareBlock(float fStep, const float* pMods, long lFrames) override;
 };
+}

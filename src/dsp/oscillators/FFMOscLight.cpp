@@ -1,6 +1,8 @@
 #include "dsp/oscillators/FFMOscLight.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 //                                                            pitch formant inharm. asymmetries  B to A mix
 static constexpr float kScales[CFFMOscLight::kNumTargets] = { 1.0f, 15.0f, 1.0f, 0.9f, 0.9f, 3.0f, 1.0f };
 
@@ -33,4 +35,5 @@ void CFFMOscLight::PrepareBlock(float fStep, const float* pMods, long lFrames)
     SetAmount(TFormantFMVoice::kMix, value(kMix), lFrames);
     SetShape(TSineShape(fStep, value(kAsymmetryA), 0.0f, 0.0f), m_Voice.m_aShapeA, m_Voice.m_aShapeAMove, lFrames);
     SetShape(TSineShape(m_fTopStep, value(kAsymmetryB), 0.0f, 0.0f), m_Voice.m_aShapeB, m_Voice.m_aShapeBMove, lFrames);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/oscillators/FormantFM.h"
 
+inline namespace vxdsp {
+
 // The formant FM oscillator reduced to six parameters. High notes and formants stay below Nyquist.
 class CFFMOscLight final : public CFormantFMOsc
 {
@@ -14,3 +16,4 @@ public:
 private:
     void PrepareBlock(float fStep, const float* pMods, long lFrames) override;
 };
+}

@@ -5,6 +5,8 @@
 #include "platform/Convert.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr int kGraphTable = 4096;
 
 const float* const CFMOsc::m_afSine = SineLutTemplate<kGraphTable>().getLut();
@@ -151,4 +153,5 @@ bool CFMOsc::GetGraphData(float* pBuffer, long lPoints, float fRatio)
         pBuffer[i] = sine(sine(fModulator) * fIndex + fCarrier);
     }
     return true;
+}
 }

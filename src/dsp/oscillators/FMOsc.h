@@ -2,6 +2,8 @@
 #include "dsp/glide/LinearRamp.h"
 #include "dsp/oscillators/Oscillator.h"
 
+inline namespace vxdsp {
+
 // A sine whose phase another signal moves: one operator of an FM voice
 class CFMOsc : public COscillator
 {
@@ -43,3 +45,4 @@ private:
     TLinearRamp m_Index;
     bool m_bStart = true; // the next block begins at its index without a ramp
 };
+}

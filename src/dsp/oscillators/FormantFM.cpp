@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 // Wraps any phase into -1 to 1. Adding and subtracting kRound rounds to whole cycles; NaN becomes 1.
 template <class F> static inline F WrapPhase(F f)
 {
@@ -325,4 +327,5 @@ void CFormantFMOsc::RenderLanes(long lCount, ICGen** ppOscs)
                 Store4(apVoices[k] + i, av[k]);
         });
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/oscillators/Oscillator.h"
 #include "dsp/oscillators/ShapableSine.h"
 
+inline namespace vxdsp {
+
 // State of the formant oscillators, for one voice (float, uint32_t) or four (TFloat4, TUInt4).
 // Phases run from -1 to 1, kept as integers that wrap by themselves.
 template <class F, class I> struct TFormantFM
@@ -63,3 +65,4 @@ private:
     const int m_iTargets;
     const bool m_bLight;
 };
+}

@@ -5,6 +5,8 @@
 #include <bit>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kGuard = 8; // samples around a grain in the work buffers, for interpolation
 
 CGrainPlayer::CGrainPlayer(CProcData& procData, CGrainCutter& cutter, bool bOwnPitch)
@@ -133,4 +135,5 @@ void CGrainPlayer::PutGrain(int iFrame, int iShift, float fFraction, float fRati
                 p[i] += fGain * ((1.0f - fShift) * pFrom[lFirst + i] + fShift * pFrom[lFirst + i - 1]);
         });
     }
+}
 }

@@ -4,6 +4,8 @@
 #include "dsp/oscillators/Oscillator.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Plays the grains of a cutter, one for every cycle of its own pitch, and so changes pitch and formants independently.
 // Where the input had no pitch, grains come at the analyser's rate.
 class CGrainPlayer : public COscillator
@@ -47,3 +49,4 @@ private:
     bool m_bWasUnvoiced = false;
     int m_iLatency;
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/Lanes.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 inline TUInt8 Join8(TUInt4 a, TUInt4 b) { return __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7); }
 
 // A group's voices lie side by side in buffers of four floats per frame. Calls render(write), where write(p, v) writes
@@ -50,4 +52,5 @@ inline double AdvancePhase(double dPhase, float fStep = 0.0f, long lFrames = 0)
     double d = dPhase + double(fStep) * double(lFrames);
     d -= std::floor(d);
     return d >= 0.0 && d < 1.0 ? d : 0.0;
+}
 }

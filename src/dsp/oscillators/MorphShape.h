@@ -1,6 +1,8 @@
 #pragma once
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Bends a cross-fade from linear (0) to nearly a switch in its middle (1)
 class CMorphShape
 {
@@ -15,3 +17,4 @@ public:
 private:
     float m_fBend;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CNoiseGen::CNoiseGen(CProcData& procData)
     : CGen(procData), m_pOutput(m_pDummyBuf), m_Random{ PlatformRandom32() & 0x7FFFFFFF }
 {}
@@ -96,4 +98,5 @@ void CNoiseGen::ProcessNonOpt(long lStride, long lOffset)
         }
     }
     m_fFilter = fFilter;
+}
 }

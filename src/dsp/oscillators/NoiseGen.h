@@ -3,6 +3,8 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // White noise; coloured by a first-order filter that follows an input, or held for several frames
 class CNoiseGen : public CGen
 {
@@ -34,3 +36,4 @@ private:
     int m_iHeld = 0; // frames for which m_fHeld still sounds
     float m_fHeld = 0.0f;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CNoiseOsc::CNoiseOsc(CProcData& procData) : COscillator(procData)
 {
     SetBase(1.0f);
@@ -47,4 +49,5 @@ void CNoiseOsc::Process(long lStride, long lCount, ICGen** ppOscs)
     }
     m_fBand = fBand;
     m_fLow = fLow;
+}
 }

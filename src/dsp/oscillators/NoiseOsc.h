@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/oscillators/Oscillator.h"
 
+inline namespace vxdsp {
+
 // Noise with a pitch: from a whistle to a broad rush. For callers outside the library.
 class CNoiseOsc : public COscillator
 {
@@ -29,3 +31,4 @@ private:
     unsigned m_uIndex = 0;
     float m_fBand = 0.0f, m_fLow = 0.0f; // state of the filter
 };
+}

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kSemitones = 256, kCentSteps = 10000;
 
 namespace {
@@ -195,4 +197,5 @@ bool COscillator::PhaseAtStart(float fOwnPlace, float& fPhase)
     if (m_bSyncOut)
         m_dSyncPhase = fPhase;
     return true;
+}
 }

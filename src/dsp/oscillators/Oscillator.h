@@ -5,6 +5,8 @@
 #include "platform/Shared.h"
 #include <bit>
 
+inline namespace vxdsp {
+
 // Buffers that oscillators share if they are rendered side by side. One struct, so that one comparison is enough.
 struct TOscBuffers
 {
@@ -105,3 +107,4 @@ private:
     void ProcessSyncOuts(long lCount, ICGen** ppOscs);
     void MarkCycles(long lStride, long lOffset); // the sync output has to be cleared before
 };
+}

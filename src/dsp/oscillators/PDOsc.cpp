@@ -2,6 +2,8 @@
 #include "dsp/oscillators/LaneGroup.h"
 #include "dsp/oscillators/SineShape.h"
 
+inline namespace vxdsp {
+
 void CPDOsc::SetModulation(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
@@ -104,4 +106,5 @@ bool CPDOsc::GetGraphData(float* pBuffer, long lPoints)
         pBuffer[i] =
             ShapedSine(PhaseToFloat(PhaseToInt(AdvancePhase(dStart + double(i) / double(lPoints)))), shape.m_a);
     return true;
+}
 }

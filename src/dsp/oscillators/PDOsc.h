@@ -2,6 +2,8 @@
 #include "dsp/oscillators/Oscillator.h"
 #include "dsp/oscillators/ShapableSine.h"
 
+inline namespace vxdsp {
+
 // A sine whose trough moves within the cycle, whose peaks flatten and whose zero crossings get steeper
 class CPDOsc : public COscillator
 {
@@ -34,3 +36,4 @@ private:
     TSineShape m_Shape{ 0.0f, 0.0f, 0.0f, 0.0f }; // reached so far
     bool m_bStart = true;                         // the next block begins at its shape without a ramp
 };
+}

@@ -2,6 +2,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 // Follows a phase through frames with a constant step by jumping from edge to edge, so that a cycle costs a few
 // operations however long it is, and the phase does not drift with the rounding of every frame.
 class CPhaseWalk
@@ -47,3 +49,4 @@ public:
 private:
     double m_dStep, m_dInvStep, m_dLeast;
 };
+}

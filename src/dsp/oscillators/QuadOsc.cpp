@@ -2,6 +2,8 @@
 #include "dsp/oscillators/LaneGroup.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 namespace {
 struct TQuadTable
 {
@@ -92,4 +94,5 @@ void CQuadOsc::Process()
         }
     }
     m_dPhase = dPhase;
+}
 }

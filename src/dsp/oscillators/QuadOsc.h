@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/oscillators/Oscillator.h"
 
+inline namespace vxdsp {
+
 // Two sines with an adjustable phase difference, for frequency shifters. Only modulation moves them: the pitch that is
 // set is the reference at which they stand still. For callers outside the library.
 class CQuadOsc : public COscillator
@@ -45,3 +47,4 @@ private:
     TShared<float> m_fReference{ 0.0f }; // the step of the pitch without modulation
     double m_dPhase = 0.0;               // table steps, 0 to below kCycle
 };
+}

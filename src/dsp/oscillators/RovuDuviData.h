@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // A source of harmonic spectra, from which wavetables are built. Levels are factors of the harmonics 1, 2, 3 ... of a
 // cycle.
 class CRovuDuviData
@@ -27,3 +29,4 @@ private:
     const float* m_pSpectra;
     int m_iSpectra, m_iHarmonics;
 };
+}

@@ -7,6 +7,8 @@
 #include <iterator>
 #include <vector>
 
+inline namespace vxdsp {
+
 static constexpr int kHarmonics = CRovuDuviGenerator::kHarmonics;
 
 int CRovuDuviDataSimple::GetHarmonicLevels(int iSpectrum, int iCount, float* pLevels) const
@@ -173,3 +175,4 @@ CDigiOscWavetable* CRovuDuviGenerator::CreateDigiOsc2Wavetable(TWavetableType eT
 }
 
 void CRovuDuviGenerator::DeleteDigiOsc2Wavetable(CDigiOscWavetable* pTable) { CDigiOsc2::DeleteWavetable(pTable); }
+}

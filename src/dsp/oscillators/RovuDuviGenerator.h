@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/oscillators/RovuDuviData.h"
 
+inline namespace vxdsp {
+
 class CDigiOscWavetable;
 
 // The built-in spectra, 128 harmonics each, and wavetables made of them
@@ -30,3 +32,4 @@ public:
     }
     static void DeleteDigiOsc2Wavetable(CDigiOscWavetable* pTable); // does nothing while an oscillator holds the table
 };
+}

@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <utility>
 
+inline namespace vxdsp {
+
 TShared<float> CSampleOsc::s_fLastVelocity{ 0.75f };
 
 CSampleOsc::CSampleOsc(CProcData& procData, long lLayers)
@@ -202,4 +204,5 @@ bool CSampleOsc::GetGraphData(float* pPoints, long lPoints, long lKind) const
                                                                : Vec::MinValue(pStep, Vec::TLen(lStep));
     }
     return true;
+}
 }

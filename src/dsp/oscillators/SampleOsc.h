@@ -3,6 +3,8 @@
 #include "dsp/spectral/SRConvert.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Plays samples at any pitch, in up to 16 layers that the velocity chooses and cross-fades. The caller keeps the
 // samples alive.
 class CSampleOsc : public COscillator
@@ -112,3 +114,4 @@ private:
     long m_lDelay = 0;                             // frames until it sounds
     CAlignedBuffer<float> m_vSource, m_vResampled; // mixed layers before resampling; one layer after it
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/oscillators/SampleOsc.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 static void Clear(float* p, long lFrom, long lTo)
 {
     if (p && lTo > lFrom)
@@ -160,4 +162,5 @@ bool CSampleOsc::RenderReverse(float* pOut, float* pOut2, long lFrames, float fS
         std::copy_n(pOut, lWritten, pOut2);
     Clear(pOut2, lWritten, lFrames);
     return lWritten > 0;
+}
 }

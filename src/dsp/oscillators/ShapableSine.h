@@ -1,6 +1,8 @@
 #pragma once
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // A sine bent out of shape, over a phase from -1 to 1 with the trough at the asymmetry and the peak at both ends
 struct TSineShape
 {
@@ -53,4 +55,5 @@ template <class V> inline V SineShapeWave(V y, const V* pShape)
 template <class V> inline V ShapedSine(V fPhase, const V* pShape)
 {
     return SineShapeWave(SineShapeClip(pShape[TSineShape::kSaturation] * SineShapeLine(fPhase, pShape)), pShape);
+}
 }

@@ -3,6 +3,8 @@
 #include "dsp/oscillators/LaneGroup.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CSinCos::CSinCos(CProcData& procData)
     : CGen(procData), m_apOutputs{ m_pDummyBuf, m_pDummyBuf, m_pDummyBuf }, m_fCrawl(0.325f * procData.m_fInvFs)
 {}
@@ -119,4 +121,5 @@ void CSinCos::Process()
             m_apOutputs[1][lDone + i] = fAmplitude * SineFromOsc(aAngles[i]);
         std::copy_n(aAngles, n, m_apOutputs[2] + lDone);
     }
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/Shared.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The rotation of a speaker's horn or drum: its angle, and cosines of it. Speeds up and slows down as if it had mass,
 // and can come to rest at a set angle.
 class CSinCos : public CGen
@@ -54,3 +56,4 @@ private:
     long m_lSpeed = kSlow;
     TShared<bool> m_bStopAtPosition{ false }, m_bStopping{ false };
 };
+}

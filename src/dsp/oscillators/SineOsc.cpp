@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr int kTableSize = 1024;
 static constexpr uint32_t kQuarter = 1u << 30, kTableStep = 1u << 22; // as integer phases
 
@@ -133,4 +135,5 @@ void ZUDOrarivo_CSineOsc_Process(TSineOscLanes* pLanes)
         pLanes->m_aDirection[k] = bFalling ? -1.0f : 1.0f;
         pLanes->m_aTriangle[k] = bFalling ? 1.0f - 2.0f * fPhase : 2.0f * fPhase - (fPhase < 0.25f ? 0.0f : 2.0f);
     }
+}
 }

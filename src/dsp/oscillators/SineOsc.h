@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/oscillators/Oscillator.h"
 
+inline namespace vxdsp {
+
 // Input and state of the four-lane kernel. A lane's sine is a triangle between -0.5 and 0.5, bent by a polynomial.
 struct TSineOscLanes
 {
@@ -36,3 +38,4 @@ private:
     uint32_t m_uPhase = 1u << 30; // 0 at the sine's lowest point; 2^32 is a cycle
     TShared<long> m_lWaveform{ 2 };
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/Lanes.h"
 
+inline namespace vxdsp {
+
 // sin(pi x) for x from -0.5 to 0.5, for a float or for lanes: exact and flat at the ends, at most 0.0004 off in between
 template <class V> inline V SineOfHalfTurns(V x)
 {
@@ -19,4 +21,5 @@ template <class V> inline V ExactSine(V x)
 {
     const V s = x - x * (x < 0.0f ? -x : x), q = s < 0.0f ? -s : s; // symmetrical around each half-wave's middle
     return s * (3.1415919f + q * (3.1416861f + q * (1.1136093f + q * 0.21665439f)));
+}
 }

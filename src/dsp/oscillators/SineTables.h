@@ -1,6 +1,8 @@
 #pragma once
 #include <cmath>
 
+inline namespace vxdsp {
+
 // One cycle of a sine in N steps, shared by all instances. Phases count in steps.
 template <unsigned N> class SineLutTemplate
 {
@@ -98,3 +100,4 @@ public:
     double m_dCoeff = 0.0, m_dPrevious = 0.0, m_dBefore = 0.0;
     bool m_bUpdate = true; // a setting has changed since Update
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CAnalyzerBand::CAnalyzerBand(CProcData& procData, long lChannels)
     : CGen(procData), m_vInputs(size_t(std::max(lChannels, 1L)), m_pNullBuf), m_vBands(m_vInputs.size()),
       m_Filter(int(m_vInputs.size()), 3, procData, false, false), m_Meter(procData, long(m_vInputs.size()), false),
@@ -152,4 +154,5 @@ void CAnalyzerBand::Process()
     }
     m_Filter.Process();
     m_Meter.Process();
+}
 }

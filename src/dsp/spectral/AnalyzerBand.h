@@ -2,6 +2,8 @@
 #include "dsp/filters/BiquadChain.h"
 #include "dsp/spectral/LevelMeter.h"
 
+inline namespace vxdsp {
+
 // The level of one frequency band: a steep band pass, or a fourth-order low or high pass, in front of a level meter
 class CAnalyzerBand : public CGen
 {
@@ -53,3 +55,4 @@ private:
     float m_fFrequency = 1000.0f, m_fBandwidth = -3.0f;
     TFilterType m_eType = eBandPass;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // To hold all lags, the spectrum of N samples needs 2 N bins. Here they lie half a bin beside the usual frequencies:
 // each is then the mirror image of another one, so that N of them are enough. The even ones of these N are a transform
 // of N / 2 complex points, and so are the odd ones. Their powers are just the two halves that the real transform back
@@ -89,4 +91,5 @@ void CAutocorrelation::Unfold(float* pCorrelation) const
     const long lAligned = std::min(m_lHalf, 16L); // from there on whole cache lines
     unfold(1, lAligned);
     unfold(lAligned, m_lHalf);
+}
 }

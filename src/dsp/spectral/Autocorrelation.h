@@ -3,6 +3,8 @@
 #include "platform/AlignedBuffer.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // The autocorrelation of a frame of N = 2^order samples, not circular: r[m] = 8 N sum x[n] x[n + m]. Costs three
 // quarters of what transforms of the frame with N zeros behind it would.
 class CAutocorrelation
@@ -33,3 +35,4 @@ private:
     };
     TBins m_Even, m_Odd;
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 constexpr long kHistory = 64, kChunk = 256; // low-rate samples
 
@@ -196,4 +198,5 @@ void CBufferUpDownSampler::UpSampleBuffersWithoutFiltering(int iChannels, int iF
                 ppOut[c][2 * i + lZero] = 0.0f;
                 ppOut[c][2 * i + 1 - lZero] = 2.0f * ppIn[c][i];
             }
+}
 }

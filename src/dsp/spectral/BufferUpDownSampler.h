@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // One phase of a half-band filter: its even or its odd taps, without those that are zero
 struct TUpDownPhase
 {
@@ -55,3 +57,4 @@ private:
     TUpDownPhase m_OddDown;     // down-sampling meets the odd taps one sample later
     float m_aDown[kMaxChannels][2][64], m_aUp[kMaxChannels][1][64];
 };
+}

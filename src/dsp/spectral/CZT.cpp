@@ -4,6 +4,8 @@
 #include <bit>
 #include <cmath>
 
+inline namespace vxdsp {
+
 int CCZT::Setup(unsigned int uLength, unsigned int uBins, float fFs, float f1, float f2)
 {
     m_pFFT.reset();
@@ -83,4 +85,5 @@ long CPrimes::get_NextPrime(long n) const
     while (!IsPrime(n))
         ++n;
     return n;
+}
 }

@@ -4,6 +4,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Chirp-z transform: the spectrum of a real block at evenly spaced frequencies between any two limits, the upper one
 // excluded. Plain sums, without the factor 2 of the real transforms; the first bin's imaginary part is 0, as in a
 // packed spectrum.
@@ -37,3 +39,4 @@ private:
     static constexpr long kSize = 200010, kLast = 200003;
     std::vector<bool> m_vFlags;
 };
+}

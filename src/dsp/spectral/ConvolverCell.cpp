@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CConvolverCell::CConvolverCell(CProcData& procData, int iOutputs)
     : CGen(procData), m_vOutputs(size_t(std::max(iOutputs, 0)), m_pDummyBuf), m_Head(procData), m_Tail(procData),
       m_uStride(size_t(procData.m_lMaxFrames))
@@ -79,4 +81,5 @@ void CConvolverCell::Process()
         for (long i = 0; i < lFrames; ++i)
             pOut[i] += pHead[i] + pTail[i];
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/spectral/FFTConvolution.h"
 
+inline namespace vxdsp {
+
 // Long impulse responses at a latency of 128 frames: short partitions for the beginning, long ones for the rest. The
 // result is added to what the outputs hold. Responses may be loaded while Process runs.
 class CConvolverCell : public CGen
@@ -36,3 +38,4 @@ private:
     size_t m_uStride;
     CAlignedBuffer<float> m_Buffers; // per output one for m_Head and one for m_Tail
 };
+}

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CDynamicConvolver::CDynamicConvolver(CProcData& procData, int iSets, eMode, int iInputs, int iOutputs)
     : CGen(procData), m_fSlope(float(iSets - 1))
 {
@@ -115,4 +117,5 @@ void CDynamicConvolver::Process()
                 Vec::Add(m_vOutputs[o], m_vWet[o].data(), m_vOutputs[o], n);
         }
     }
+}
 }

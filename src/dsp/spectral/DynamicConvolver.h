@@ -2,6 +2,8 @@
 #include "dsp/spectral/FFTConvolution.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Crossfades, sample by sample, between the convolutions with several sets of impulse responses. A modulation from 0 to
 // 1 moves through the sets; a set that it leaves rings out and then costs nothing. SetIR mustn't run at the same time
 // as Process. For callers outside the library.
@@ -44,3 +46,4 @@ private:
     float* m_pModulation = nullptr;
     float m_fLast = 0.0f;
 };
+}

@@ -11,6 +11,8 @@
 #include <limits>
 #include <thread>
 
+inline namespace vxdsp {
+
 std::atomic<int32_t> CFFTConvolution::m_i32Instances{ 0 };
 
 // The spectra of the latest input blocks and of all responses, in one piece of memory unless the responses are borrowed
@@ -410,4 +412,5 @@ void CFFTConvolution::FinishOutputs()
             Vec::Clear(output.sum.re, Vec::TLen(2 * m_lStride));
         }
     m_bPending = false;
+}
 }

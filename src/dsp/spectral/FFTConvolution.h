@@ -8,6 +8,8 @@
 #include <mutex>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Convolves one input with an impulse response per output, in the frequency domain and in partitions of B frames, half
 // the FFT size. The output is late by B frames. When the host's blocks are shorter than B, the work of a block is
 // spread over them.
@@ -95,3 +97,4 @@ private:
     float m_fBudgetRest = 0.0f;
     bool m_bPending = false; // a block is complete, but not transformed back yet
 };
+}

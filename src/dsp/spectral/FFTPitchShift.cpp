@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CFFTPitchShift::CFFTPitchShift(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames)
     : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames), m_vChannels(size_t(std::max(lOutputs, 0L)))
 {
@@ -57,4 +59,5 @@ void CFFTPitchShift::TransformFrame(TChannel& channel)
     Vec::Copy(channel.aIn + kHop, channel.aIn, kHop);
     Vec::Add(channel.aOut + kHop, m_aFrame, channel.aOut, kHop);
     Vec::Copy(m_aFrame + kHop, channel.aOut + kHop, kHop);
+}
 }

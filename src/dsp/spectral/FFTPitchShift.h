@@ -3,6 +3,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // The framework of a spectral pitch shifter: overlapping windows of 1024 samples are transformed to spectra and back,
 // unchanged. The output is the input 1024 samples late. For callers outside the library.
 class CFFTPitchShift : public CBasicFX
@@ -32,3 +34,4 @@ private:
     std::vector<TChannel> m_vChannels;
     float m_aWindow[kSize], m_aFrame[kSize], m_aSpectrum[kSize];
 };
+}

@@ -9,6 +9,8 @@
 #include <iterator>
 #include <utility>
 
+inline namespace vxdsp {
+
 namespace {
 typedef CFloatMatrix M;
 
@@ -372,4 +374,5 @@ bool CFloatMatrix::WriteToCSV(char const* pPath) const
     }
     const bool bWritten = !std::ferror(pFile);
     return std::fclose(pFile) == 0 && bWritten;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+inline namespace vxdsp {
+
 // A small dense matrix of doubles, row after row, with the functions of a numerical scripting language. Vectors have
 // one row or one column; complex numbers are rows of two columns. Reading or writing an element out of range stops the
 // program. Operands of unlike size are combined as far as both reach.
@@ -149,3 +151,4 @@ private:
     [[noreturn]] static void Fail(char const* pExpression);
     template <class TValue> void FillFrom(TValue const* pData, bool bRowMajor);
 };
+}

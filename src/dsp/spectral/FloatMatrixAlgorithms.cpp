@@ -4,6 +4,8 @@
 #include <cmath>
 #include <complex>
 
+inline namespace vxdsp {
+
 double CFloatMatrix::Median(CFloatMatrix const& M)
 {
     std::vector<double> v = M.m_vData;
@@ -321,4 +323,5 @@ CFloatMatrix CFloatMatrix::Angle(CFloatMatrix const& M)
     for (unsigned long r = 0; r < M.m_uNumRows; ++r)
         out(r, 0) = std::atan2(M(r, 1), M(r, 0));
     return out;
+}
 }

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 // Fades the input in, from the start of a slice on
 void Weight(const float* pIn, float* pOut, long lFrames, long lWindow, long& lRamp)
@@ -199,4 +201,5 @@ void CGoertzel::SetWindowTime(float fMilliseconds)
     for (long i = 0; i < m_lNumResonators; ++i)
         m_apResonators[i]->SetWindowTime(fMilliseconds);
     Reset();
+}
 }

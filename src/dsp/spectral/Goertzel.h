@@ -4,6 +4,8 @@
 #include "platform/Shared.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Measures the power at chosen frequencies: a bank of resonators that start afresh with every time slice. Output row 0
 // holds each one's latest power. Setters may be called while it runs.
 class CGoertzel : public CGen
@@ -60,3 +62,4 @@ private:
     TShared<bool> m_bReset{ false };
     CAlignedBuffer<float> m_Outputs, m_Weighted;
 };
+}

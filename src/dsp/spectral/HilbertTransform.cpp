@@ -3,6 +3,8 @@
 #include "platform/ComplexVectors.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CHilbertTransform::CHilbertTransform(CProcData& procData, unsigned long uLength)
     : CGen(procData), m_uLength(uLength), m_Cell(procData, 1)
 {
@@ -61,4 +63,5 @@ void CHilbertSpectrum::Process()
         Vec::CMagnitude(signal, m_apOutputs[eMagnitude], n);
     if (m_apOutputs[ePhase])
         Vec::CPhase(signal, m_apOutputs[ePhase], n);
+}
 }

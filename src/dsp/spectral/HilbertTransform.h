@@ -2,6 +2,8 @@
 #include "dsp/blocks/delay/SimpleDelay.h"
 #include "dsp/spectral/ConvolverCell.h"
 
+inline namespace vxdsp {
+
 // The input turned by 90 degrees at all frequencies, by a windowed FIR filter. For callers outside the library.
 class CHilbertTransform : public CGen
 {
@@ -46,3 +48,4 @@ private:
     CAlignedBuffer<float> m_Real, m_Imaginary;
     float* m_apOutputs[2] = {};
 };
+}

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CIRIntDataPoint::CIRIntDataPoint(long lIRLength, float const* pIR, long lLog2n, CLibFFT* pFFT, DSPSplitComplex scratch)
     : m_lLength(1L << lLog2n), m_Time(size_t(m_lLength)), m_Spectrum(size_t(m_lLength)), m_MagPhase(size_t(m_lLength))
 {
@@ -111,4 +113,5 @@ void CIRInterpolator::PolarToTime()
     m_FFT.InvFFT_R_IP(&spectrum);
     CopyDataToSamples(&spectrum, m_Result.m_Time.data(), long(N));
     Vec::Scale(m_Result.m_Time.data(), 0.5f / float(N), m_Result.m_Time.data(), N);
+}
 }

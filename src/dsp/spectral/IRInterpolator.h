@@ -3,6 +3,8 @@
 #include "platform/AlignedBuffer.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // An impulse response with its spectrum (real, then imaginary parts) and with its magnitudes and unwrapped phases. In
 // both, element 0 is bin 0 and element N / 2 is bin N / 2, both real.
 class CIRIntDataPoint
@@ -45,3 +47,4 @@ private:
     CIRIntDataPoint m_Result;
     std::unique_ptr<CIRIntDataPoint> m_apPoints[kMaxPoints];
 };
+}

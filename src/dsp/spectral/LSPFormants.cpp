@@ -6,6 +6,8 @@
 #include <cmath>
 #include <complex>
 
+inline namespace vxdsp {
+
 namespace {
 bool IsSet(bool& bCancel) { return std::atomic_ref<bool>(bCancel).load(std::memory_order_relaxed); }
 
@@ -315,4 +317,5 @@ void CLSPFormants::MakeSureLongEnough(double& dStart, double& dLength, double dM
         return;
     dStart = std::max(dStart - (dMinimum - dLength) * 0.5, 0.0);
     dLength = dMinimum;
+}
 }

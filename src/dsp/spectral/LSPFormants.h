@@ -2,6 +2,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CFloatMatrix;
 
 // The spectral envelope of a signal over time: line spectral frequencies by linear prediction, frame by frame. Across
@@ -44,3 +46,4 @@ private:
     unsigned long m_uFrames = 0, m_uOrder;
     double m_dHopSecs;
 };
+}

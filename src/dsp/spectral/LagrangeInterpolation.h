@@ -2,6 +2,8 @@
 #include "dsp/CubicInterpolation.h"
 #include <span>
 
+inline namespace vxdsp {
+
 // The polynomial through 4 or 8 samples, read between the two middle ones: 0 is the first of them, 1 the second.
 // Fewer samples give 0.
 inline float LagrangeInterpolation4(std::span<const float> s, float fFraction)
@@ -26,4 +28,5 @@ inline float LagrangeInterpolation8(std::span<const float> s, float fFraction)
         fAbove *= fFraction + float(3 - k);
     }
     return fSum;
+}
 }

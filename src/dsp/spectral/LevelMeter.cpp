@@ -6,6 +6,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 static constexpr long kPast = CTruePeak::kTaps - 1;
 
 CLevelMeter::CLevelMeter(CProcData& procData, long lChannels, bool bISPCapable)
@@ -176,4 +178,5 @@ float CLevelMeter::GetRMSMargin()
 {
     const float f = m_fRMSMargin;
     return f > 0.0f ? -FastPowerToDb(f) : -kNoLevel;
+}
 }

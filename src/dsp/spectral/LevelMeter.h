@@ -7,6 +7,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CTruePeak;
 
 constexpr float kNoLevel = -1e30f; // dB
@@ -96,3 +98,4 @@ private:
     std::unique_ptr<const CTruePeak> m_pTruePeak; // only if bISPCapable
     CAlignedBuffer<float> m_TruePeaks;
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/spectral/LibFFT.h"
 #include "dsp/spectral/SplitComplex.h"
 
+inline namespace vxdsp {
+
 CLibFFT::~CLibFFT() { FFTDestroy(m_pSetup); }
 
 void CLibFFT::Setup(unsigned int uLog2n)
@@ -26,4 +28,5 @@ void CLibFFT::ConjMulAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, c
                          const DSPSplitComplex* pD, unsigned int uCount)
 {
     ::ConjMulAdd(pA, pB, pC, pD, uCount);
+}
 }

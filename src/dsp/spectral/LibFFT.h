@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/FFT.h"
 
+inline namespace vxdsp {
+
 // Fourier transforms for one node: a set-up for 2^log2n points that serves all smaller sizes. Real spectra are packed
 // and carry the scaling that platform/FFT.h states. A size of 0 means the set-up's own; a larger one leaves the data
 // alone.
@@ -46,3 +48,4 @@ private:
     OpaqueFFTSetup* m_pSetup = nullptr;
     unsigned int m_uLog2n = 0;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CLinearPrediction::CLinearPrediction(unsigned long uLength, int iOrder)
     : m_iOrder(std::max(iOrder, 1)), m_iLength(int(uLength))
 {
@@ -78,4 +80,5 @@ void CLinearPrediction::Predict(float* pOut, unsigned long uCount)
         }
         pOut[i] = h[0] = std::fma(-a[1], h[0], s);
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+inline namespace vxdsp {
+
 // Predicts a signal from its latest samples: fits an all-pole model to a block and carries it on from there
 class CLinearPrediction
 {
@@ -30,3 +32,4 @@ private:
     int m_iOrder, m_iLength, m_iActiveOrder = 0;
     std::vector<float> m_vForward, m_vBackward, m_vCoeffs, m_vReflection, m_vHistory; // history: newest first
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/spectral/MyInterpol.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CMyInterpol::SetBreakpoints(long lFrom, float fX)
 {
     if (lFrom >= 0 && lFrom < long(m_vBreakpoints.size()))
@@ -18,4 +20,5 @@ float CMyInterpol::GetValue(float fX) const
         if (x[k] > fX)
             return m_pValues[k - 1] + (m_pValues[k] - m_pValues[k - 1]) * (fX - x[k - 1]) / (x[k] - x[k - 1]);
     return m_pValues[x.size() - 1];
+}
 }

@@ -2,6 +2,8 @@
 #include <cstddef>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Linear interpolation between points, whose values the caller keeps alive. For callers outside the library.
 class CMyInterpol
 {
@@ -18,3 +20,4 @@ private:
     std::vector<float> m_vBreakpoints;
     float* m_pValues = nullptr;
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/spectral/Oversampler.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // The first filter has to be steep, the others only have to remove the images around whole multiples of the low rate.
 // With these lengths the latency of both ways together is a whole number of frames.
 static constexpr int kStages = 3, kTaps[kStages] = { 103, 25, 17 };
@@ -52,4 +54,5 @@ void COversampler::Down(long lChannel, float* pOut, long lFrames)
         m_vStages[i].DownSampleChannel(lChannel, lFrames << (i + 1), pIn, pTo);
         pIn = pTo;
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Brings channels to two, four or eight times their rate and back, so that a nonlinear curve in between doesn't alias.
 // Flat up to 80 % of the low rate's Nyquist frequency, at least 80 dB down from 102 % on.
 //     float* const pHigh = m_Oversampler.Up(c, pIn, lFrames);
@@ -28,3 +30,4 @@ private:
     std::vector<CAlignedBuffer<float>> m_vBetween; // at 2 and 4 times the rate
     std::vector<CAlignedBuffer<float>> m_vHigh;    // by channel
 };
+}

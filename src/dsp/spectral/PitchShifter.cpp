@@ -7,6 +7,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static long CheckFrames(long lMaxFrames)
 {
     if (lMaxFrames < 1)
@@ -247,4 +249,5 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
         }
     }
     taps = TTaps{ { aOffset[0], aOffset[1] }, fFade, fStep, lWrite, iActive };
+}
 }

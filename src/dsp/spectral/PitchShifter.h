@@ -3,6 +3,8 @@
 #include "framework/Source.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // The pitch analysis of the pitch shifter. An interface, because the analysers belong to a layer above this folder.
 class IPitchAnalyser
 {
@@ -89,3 +91,4 @@ private:
     bool m_bInverts = false; // in the last block
     float m_fTimeNow = 200.0f;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 constexpr float kLargest = 1e10f; // for 1 / 0
 
@@ -71,4 +73,5 @@ void CRateConverter::Process()
         }
         m_fLast = fNext;
     }
+}
 }

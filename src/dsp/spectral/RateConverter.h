@@ -2,6 +2,8 @@
 #include "framework/Gen.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Turns one value per control block into one per sample. Output 0 gets the values, output 1, if it is set, their
 // reciprocals, interpolated on their own. For callers outside the library.
 class CRateConverter : public CGen
@@ -28,3 +30,4 @@ private:
     float m_fLast = 0.0f, m_fLastReciprocal = 0.0f; // where the last block ended
     long m_lMode = 0;
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/spectral/SRConvert.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 long CSRConvert::Process(float* pOut, long lCapacity, double dPeriod, const float* pIn, long lFrames, double dIncrement,
                          long lPosition, long lStride, float* pOut2, const float* pIn2)
 {
@@ -89,4 +91,5 @@ long CSRConvert::Run(float* pOut, long lCapacity, double dPeriod, const float* p
     m_lGlide = std::max(m_lGlide - i, 0L);
     m_lConsumed = lRead;
     return i;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Resamples a stream by quadratic interpolation. The read position moves by dIncrement / dPeriod input frames per
 // output frame: exact for whole numbers, such as two sample rates.
 class CSRConvert
@@ -30,3 +32,4 @@ private:
     double m_dIncrement = 0.0;
     long m_lNext = -1; // output position at which the next call goes on
 };
+}

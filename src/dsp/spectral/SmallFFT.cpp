@@ -2,6 +2,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 // 2 pi in single precision, widened to double
 namespace {
 constexpr double kTwoPi = 6.2831854820251465;
@@ -70,4 +72,5 @@ void CLibDCT::CheckDivisor(bool& bOK, long& lTwos, long lDivisor)
         ++lTwos;
     else if (lDivisor != 3 && lDivisor != 5)
         bOK = false;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+inline namespace vxdsp {
+
 // A plain complex transform in single precision on interleaved values, without scaling. Its forward direction has the
 // positive exponent. The pointer is one float before the first real part: the values are data[1] to data[2 n].
 // For callers outside the library.
@@ -26,3 +28,4 @@ public:
     // Checks a prime factor of a transform length: counts the twos, accepts 3 and 5, and clears bOK for all others
     static void CheckDivisor(bool& bOK, long& lTwos, long lDivisor);
 };
+}

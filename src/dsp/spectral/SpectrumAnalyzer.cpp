@@ -7,6 +7,8 @@
 #include <cfloat>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CSpectrumAnalyzer::CSpectrumAnalyzer(CProcData& procData, long lChannels, long lDisplayPoints, long lMaxOrder)
     : CGen(procData), m_lMaxOrder(std::max(lMaxOrder, 1L)), m_lDisplayPoints(std::max(lDisplayPoints, 0L)),
       m_vChannels(size_t(std::clamp(lChannels, 1L, 16L))), m_FFT(unsigned(m_lMaxOrder)), m_lOrder(m_lMaxOrder),
@@ -295,4 +297,5 @@ float* CSpectrumAnalyzer::GetSpectrumGraph(long lPoints, long lChannel, long lKi
 {
     return lPoints == m_lDisplayPoints && GetGraphData(lKind, lChannel, m_Graph.data(), lPoints) ? m_Graph.data()
                                                                                                  : nullptr;
+}
 }

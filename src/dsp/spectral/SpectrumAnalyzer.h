@@ -7,6 +7,8 @@
 #include <mutex>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Power spectra of up to 16 channels from overlapping windows, with falling peaks and, on request, long-term averages.
 // A full-scale sine has 0 dB with the rectangular window and -6 dB with the Hann window. Settings and queries are for
 // any thread; what they change takes effect with the next block.
@@ -92,3 +94,4 @@ private:
     std::mutex m_Mutex; // the audio thread only tries to lock it; if it can't, it publishes later
     long m_lAveragedBins = 0;
 };
+}

@@ -1,5 +1,7 @@
 #include "dsp/spectral/SpectrumAnalyzerFX.h"
 
+inline namespace vxdsp {
+
 CSpectrumAnalyzerFX::CSpectrumAnalyzerFX(float fFs, long lChannels, long lMaxFrames, long lGraphPoints, int iMaxOrder)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
       m_Analyzer(m_ProcData, lChannels, lGraphPoints, iMaxOrder)
@@ -14,4 +16,5 @@ long CSpectrumAnalyzerFX::OnProcess(TProcessInfo* pInfo)
     if (m_Analyzer.HasAnalysed())
         m_bDirty = true;
     return 0;
+}
 }

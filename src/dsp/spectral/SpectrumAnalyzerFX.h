@@ -2,6 +2,8 @@
 #include "dsp/spectral/SpectrumAnalyzer.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // The spectrum analyser as a block effect that writes no output, with a mark that tells editors of new curves
 class CSpectrumAnalyzerFX final : public CBasicFX
 {
@@ -25,3 +27,4 @@ private:
     CSpectrumAnalyzer m_Analyzer;
     TShared<bool> m_bDirty{ true };
 };
+}

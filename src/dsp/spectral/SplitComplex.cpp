@@ -3,6 +3,8 @@
 #include <cfloat>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 constexpr float kTwoPi = 6.2831855f;
 
@@ -211,4 +213,5 @@ void PrincipalArgument(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, u
         pOut->im[k] = x - kTwoPi - kTwoPi * std::floor(std::fma(x, 0.15915494f, -0.5f));
     }
     Vec::Copy(pA->re, pOut->re, uCount);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/FFT.h"
 
+inline namespace vxdsp {
+
 // Arithmetic on spectra in split form. In a packed real spectrum element 0 is not a complex number but two real ones,
 // the bins 0 and N/2: functions with a flag bPacked, and those marked *, then treat the two apart. Results may replace
 // an input.
@@ -37,3 +39,4 @@ void Phase(const DSPSplitComplex* pA, float* pOut, unsigned int uCount, bool bPa
 void UnwrapPhase(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, unsigned int uCount);
 // Phases from -pi to below pi; that of element 0 isn't written
 void PrincipalArgument(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, unsigned int uCount);
+}

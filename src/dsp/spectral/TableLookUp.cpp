@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 constexpr long kChunk = 256;
 
@@ -98,4 +100,5 @@ void CHermiteTableLookUp::ProcessSample(float& f) const
     const float p = Position(f, m_fIndexScale);
     const int i = int(p);
     f = Curve(m_vTables.data() + i, p - float(i));
+}
 }

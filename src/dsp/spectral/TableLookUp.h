@@ -3,6 +3,8 @@
 #include <span>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Maps samples from -1 to 1 through a table, with straight lines between its entries
 class CLinearTableLookUp : public CGen
 {
@@ -69,3 +71,4 @@ protected:
     float m_fIndexScale;
     std::vector<float> m_vTables; // each with one guard before and two behind its entries
 };
+}

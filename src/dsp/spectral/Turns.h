@@ -1,6 +1,8 @@
 #pragma once
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Phases counted in turns, from -0.5 to 0.5, without branches, so that loops take them in lanes. Within 1e-6 of the
 // exact value.
 
@@ -39,4 +41,5 @@ inline void UnitOfTurns(float fTurns, float& fCos, float& fSin)
                                              x2 * (1.0f / 40320 + x2 * (-1.0f / 3628800 + x2 * (1.0f / 479001600))))));
     fCos = 1.0f - 2.0f * s * s;
     fSin = 2.0f * s * c;
+}
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CRateSampler::CRateSampler(CProcData& high, CProcData& low, float* pBlock, long lFFTOrder, long lMode)
     : CFFTFilter(high, 1, lFFTOrder, 0), m_LowData(low), m_pBlock(pBlock), m_fDesignFs(high.m_fFs), m_lMode(lMode)
 {}
@@ -134,4 +136,5 @@ long CDownSampler::ProcessAndGetLength()
         m_pOutput[lOut++] = m_pBlock[lSlot];
     m_lPhase = lSlot - lFrames;
     return lOut;
+}
 }

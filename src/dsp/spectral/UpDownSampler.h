@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/filters/FFTFilter.h"
 
+inline namespace vxdsp {
+
 // The filter of both samplers below. The Chebyshev windows have 80, 65 (CDownSampler: 60) and 60 dB. CDownSampler has
 // no short filter: it is silent then.
 enum ESamplerFilter : long { kSamplerCurve = 0, kSamplerSteep = 1, kSamplerMedium = 2, kSamplerShort = 3 };
@@ -66,3 +68,4 @@ public:
     long ProcessAndGetLength() override;
     void Setup() override;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void VariCurve::SetCurve(double dCurve)
 {
     const double c = std::clamp(dCurve, -1.0, 1.0), a = std::abs(c) * std::pow(100.0, std::abs(c));
@@ -20,4 +22,5 @@ void VariCurve::Process(std::vector<float>& vIn, std::vector<float>& vOut) const
     const float fCurve = float(m_dCurve);
     for (size_t i = 0; i < std::min(vIn.size(), vOut.size()); ++i)
         vOut[i] = float(1.0 - (1.0 - vIn[i]) / (fCurve * vIn[i] + 1.0));
+}
 }

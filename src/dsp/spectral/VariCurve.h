@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+inline namespace vxdsp {
+
 // Bends a straight line from 0 to 1 up or down and keeps its ends. For callers outside the library.
 class VariCurve
 {
@@ -13,3 +15,4 @@ public:
 private:
     double m_dCurve = 0.0;
 };
+}

@@ -8,6 +8,8 @@
 #include <cmath>
 #include <numeric>
 
+inline namespace vxdsp {
+
 namespace {
 constexpr int kPhases = 129, kTaps = 8;
 constexpr int kLongest = 1024; // host frames per internal sample, at most
@@ -107,3 +109,4 @@ void VariSamplerateConverter::ConvertBackward(float** ppIn, float** ppOut, int i
 
 int gcd(int a, int b) { return a || b ? int(std::gcd(long(a), long(b))) : INT_MAX; }
 long lcm(int a, int b) { return a && b ? std::lcm(long(a), long(b)) : 0; }
+}

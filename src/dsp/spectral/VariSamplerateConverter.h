@@ -4,6 +4,8 @@
 #include "platform/Shared.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Runs a processor at a lower rate inside the host's blocks: first ConvertForward, which tells how many internal
 // samples the block has, then the processor on just these, then ConvertBackward.
 class VariSamplerateConverter
@@ -44,3 +46,4 @@ private:
 // gcd of two zeros: 2147483647
 int gcd(int a, int b);
 long lcm(int a, int b);
+}

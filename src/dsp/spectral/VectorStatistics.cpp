@@ -8,6 +8,8 @@
 #include <cstring>
 #include <mutex>
 
+inline namespace vxdsp {
+
 float* FlushDenormalsToZero(float* pBuffer, unsigned long uCount)
 {
     if (!pBuffer)
@@ -82,4 +84,5 @@ float* CFloatVec::AllocateIfAvailable(unsigned int uCount, bool (*pCheck)(unsign
     if (p)
         std::memset(p, 0, uRounded);
     return p;
+}
 }

@@ -2,6 +2,8 @@
 #include "platform/FFT.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Replaces subnormal numbers by zero, for buffers that are read where the processor does not flush them itself.
 // Everything else, NaN and negative zero included, stays. Answers the buffer.
 float* FlushDenormalsToZero(float* pBuffer, unsigned long uCount);
@@ -23,3 +25,4 @@ public:
     static float* AllocateIfAvailable(unsigned int uCount, bool (*pCheck)(unsigned long long));
     static bool CheckVectorAlignment(DSPSplitComplex*) { return true; }
 };
+}

@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <cstring>
 
+inline namespace vxdsp {
+
 CWavekitSRC::CWavekitSRC(double dInFs, double dOutFs, CWavekitSRC_DataSource* pSource, unsigned int uComplexity,
                          unsigned int uQuality)
     : m_dInFs(dInFs), m_dOutFs(dOutFs), m_pSource(pSource)
@@ -109,4 +111,5 @@ int FromFloatInputProcSD(AudioConverter*, unsigned& uPackets, AudioBufferList& l
     list.buffers[0] = { 1, 4 * uPackets, input.vChunk.data() + input.lDelivered };
     input.lDelivered += uPackets;
     return 0;
+}
 }

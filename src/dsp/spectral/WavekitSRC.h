@@ -2,6 +2,8 @@
 #include "platform/AudioConverter.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 class CWavekitSRC_DataSource
 {
 public:
@@ -60,3 +62,4 @@ struct TFileChannelInput
     long lDelivered = -1; // frames of vChunk that have been delivered; -1: read a chunk first
 };
 int FromFloatInputProcSD(AudioConverter*, unsigned& uPackets, AudioBufferList& list, void**, void* pContext);
+}

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kSide = -1.0f, kDistance = 2.0f; // bodies come from below, from this far away
 static constexpr float kGone = 2.0f * kDistance;
 static constexpr float kNotPlaced = -1e11f;
@@ -677,4 +679,5 @@ void CFDExcite::Bound(float const* pBefore, float* pNext) const
     for (long i = 0; i < m_lElements; ++i, fBarrier += m_fSlope)
         if (pNext[i] > fBarrier && pNext[i] > pBefore[i])
             pNext[i] = std::max(fBarrier - m_fRestitution * (pNext[i] - fBarrier), pBefore[i]);
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/AlignedBuffer.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // Something that acts on a string: strikes, plucks, bows, blows, bounces on it, weighs it down or damps it. The string
 // calls it, sample by sample.
 class CFDExcite : public CGen
@@ -159,3 +161,4 @@ private:
     float m_fHeight = 0.0f, m_fSlope = 0.0f, m_fRestitution = 0.0f;
     float m_fJet = 0.0f, m_fLow = 0.0f, m_fHigh = 0.0f, m_fEnd = 0.0f, m_fEndLimit = 0.0f;
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/strings/FDExcite.h"
 
+inline namespace vxdsp {
+
 // An exciter of a string on a neck. The types up to kBound are those of CFDExcite; the others follow here.
 class CFDExcite2D : public CFDExcite
 {
@@ -17,3 +19,4 @@ public:
 private:
     long m_lType2D = kImpulse;
 };
+}

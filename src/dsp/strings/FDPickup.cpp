@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 CFDPickup::CFDPickup(CProcData& procData) : CGen(procData), m_fGlide(WeightOfTime(procData, kGlideMs)) {}
 
 void CFDPickup::ProcessBlockStart(long, long lElements)
@@ -21,4 +23,5 @@ void CFDPickup::ProcessOneCRStep(long lFrames)
     if (std::exchange(m_bStarts, false))
         m_fElement = fElement;
     m_fStep = (fElement - m_fElement) / float(lFrames);
+}
 }

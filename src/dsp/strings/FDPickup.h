@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/Gen.h"
 
+inline namespace vxdsp {
+
 // Reads a string's displacement at a place that glides. The string calls it and outputs the result.
 class CFDPickup : public CGen
 {
@@ -46,3 +48,4 @@ private:
     float m_fElement = 0.0f, m_fStep = 0.0f;    // the place in elements, its way per frame
     bool m_bStarts = true;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kGain = 30.0f / 44100.0f; // times the sample rate: gain of the field's change per frame
 
 // At most 1, where the string touches the pickup
@@ -46,4 +48,5 @@ void CFDPickup2D::Hear(float* pBuffer, long lFrames)
         fLast = std::exchange(pBuffer[i], fGain * fField);
     }
     m_fLast = fLast;
+}
 }

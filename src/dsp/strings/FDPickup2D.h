@@ -2,6 +2,8 @@
 #include "dsp/glide/Glide.h"
 #include "dsp/strings/FDPickup.h"
 
+inline namespace vxdsp {
+
 // A magnetic pickup beside a string. It outputs the change of its field, which is stronger the nearer the string is.
 class CFDPickup2D : public CFDPickup
 {
@@ -23,3 +25,4 @@ private:
     float m_fLast = 0.0f; // displacement
     bool m_bJoins = false;
 };
+}

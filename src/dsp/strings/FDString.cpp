@@ -7,6 +7,8 @@
 #include <tuple>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kDefaultKeys[] = { 20.0f, 60.0f, 100.0f };
 static constexpr float kStill = 1e-7f;         // most by which an element at rest moves in a frame
 static constexpr float kEndTime = 0.005f;      // seconds: time constant of the left end's way back
@@ -558,4 +560,5 @@ long CFDString::GetGraphData(float* pLow, float* pHigh, long lCapacity)
     std::copy_n(m_vHigh.data() + 1, n, pHigh);
     m_GraphBusy.clear(std::memory_order_release);
     return n;
+}
 }

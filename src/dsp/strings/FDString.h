@@ -9,6 +9,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 // A stiff string as a row of elements between two ends, in which neighbours pull each other. Exciters act on it,
 // pickups read it. Pitch comes through the modulation input, as a note.
 class CFDString : public COscillator
@@ -144,3 +146,4 @@ private:
     std::atomic_flag m_GraphBusy = ATOMIC_FLAG_INIT; // the audio thread leaves it alone meanwhile
     TShared<bool> m_bAnimation{ false }, m_bEmptyGraph{ false };
 };
+}

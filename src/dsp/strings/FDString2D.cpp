@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kFretLength = 3.77f; // elements
 
 CFDString2D::CFDString2D(CProcData& procData, float const* pKeys, long lKeys)
@@ -72,4 +74,5 @@ long CFDString2D::GetGraphData(float* pOut, long lCapacity)
     for (long i = 0; i < n; ++i)
         pOut[i] += afHigh[i]; // one of both is 0
     return n;
+}
 }

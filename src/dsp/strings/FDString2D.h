@@ -3,6 +3,8 @@
 #include "dsp/strings/FDPickup2D.h"
 #include "dsp/strings/FDString.h"
 
+inline namespace vxdsp {
+
 // A string on a neck, with up to 540 elements, that magnetic pickups hear. Its tension is that of the open string;
 // notes shorten it, or make it longer. The pitch input stays at the open string's note and bends what is played.
 class CFDString2D : public CFDString
@@ -28,3 +30,4 @@ private:
     CFDPickup2D* m_apFields[kMaxPickups] = {};
     float m_fOpenNote = 0.0f;
 };
+}

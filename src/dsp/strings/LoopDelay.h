@@ -1,6 +1,8 @@
 #pragma once
 #include <cmath>
 
+inline namespace vxdsp {
+
 // By how many frames the filters of a string's loop delay a sine. w: radians per frame.
 
 inline float AllpassDelay(float fCoeff, float w) // (c + z^-1) / (1 + c z^-1)
@@ -12,4 +14,5 @@ inline float LowPassDelay(float fWeight, float w) // y += weight * (x - y)
 {
     const float b = 1.0f - fWeight;
     return std::atan2(b * std::sin(w), 1.0f - b * std::cos(w)) / w;
+}
 }

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kDefaultKeys[] = { 24.0f, 96.0f };
 static constexpr float kLowestHz = 25.0f, kSilence = 3e-5f, kPickupGlideMs = 5.0f, kShortest = 1.1f;
 
@@ -281,4 +283,5 @@ void CWGString::Process(long lStride, long lOffset, ICGen** ppStrings)
     }
     if (m_Loop.m_fLevel <= 0.0f)
         m_bSounds = false;
+}
 }

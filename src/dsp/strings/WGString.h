@@ -4,6 +4,8 @@
 #include "framework/Interpolator.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // A string as a wave that runs round in a delay. Allpasses let high partials run ahead, as in stiff strings; a low-pass
 // and a gain are the losses. The strike comes from an input. Two magnetic pickups hear the string, each at a place of
 // its own. For callers outside the library.
@@ -122,3 +124,4 @@ private:
     } m_Loop;
     std::array<TPickup, kPickups> m_aPickups;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr double kHighest = 0.94393057; // highest frequency, in shares of Nyquist
 
 float convertCutoffParamToMidiNote(float fCutoff) { return NoteOfCutoff(fCutoff); }
@@ -292,4 +294,5 @@ void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
         m_Reached = target;
         bReset = false;
     }
+}
 }

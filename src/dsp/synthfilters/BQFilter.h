@@ -2,6 +2,8 @@
 #include "dsp/synthfilters/MMFilterType.h"
 #include "platform/Lanes.h"
 
+inline namespace vxdsp {
+
 // The clean filter type: one second-order section, designed anew when a control block brings new values
 class CBQFilter : public CMMFilterType
 {
@@ -78,3 +80,4 @@ private:
 
 float convertCutoffParamToMidiNote(float fCutoff);
 float getFrequencyFromMidiPitch(float fNote);
+}

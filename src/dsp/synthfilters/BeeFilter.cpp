@@ -1,6 +1,8 @@
 #include "dsp/synthfilters/ModelledFilter.h"
 #include "dsp/synthfilters/circuits/StateVarCircuit.h"
 
+inline namespace vxdsp {
+
 namespace {
 // See StateVarCircuit.h: gritty in modes 0 to 2, smooth in modes 3 to 5
 class CBeeFilter final : public CModelledFilter<CBeeFilter, TStateVarState<TFloat4>>
@@ -46,3 +48,4 @@ public:
 } // namespace
 
 CMMFilterType* NewFilterModelBee(const TMMFilterArgs& args) { return new CBeeFilter(args); }
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 // A delay line with damped feedback: cutoff is its pitch, resonance the feedback, drive the damping
 class CCombPMFilter final : public CMMFilterType
@@ -248,4 +250,5 @@ void CCombPMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
 CMMFilterType* NewFilterModelComb(const TMMFilterArgs& args)
 {
     return new CCombPMFilter(args.m_ProcData, args.m_lChannels, args.m_lCompatMode == 0);
+}
 }

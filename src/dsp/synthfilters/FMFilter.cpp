@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 namespace {
 // Outputs a sine whose phase the input modulates: cutoff is its pitch, resonance the depth, drive its feedback
 class CFMFilter final : public CMMFilterType
@@ -113,3 +115,4 @@ void CFMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
 }
 
 CMMFilterType* NewFilterModelFM(const TMMFilterArgs& args) { return new CFMFilter(args); }
+}

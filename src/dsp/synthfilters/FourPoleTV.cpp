@@ -7,6 +7,8 @@
 #include <stdexcept>
 #include <type_traits>
 
+inline namespace vxdsp {
+
 static constexpr float kZero = 0.3f;          // weight of a stage's old state in its output
 static constexpr float kPoleDamping = 8.826f; // times frequency over sample rate
 static constexpr float kGainDamping = 0.147f;
@@ -520,4 +522,5 @@ template <class V> void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
         apNodes[j]->m_Reached.m_fDepth = 0.0f;
         apNodes[j]->m_bSounds = true;
     }
+}
 }

@@ -4,6 +4,8 @@
 #include <memory>
 #include <utility>
 
+inline namespace vxdsp {
+
 // Arguments and state of the kernels: one lane per voice. Buffers are interleaved by four; eight lanes have two of
 // each.
 template <class V> struct T4poleLanesOf
@@ -124,3 +126,4 @@ private:
     float m_fSatLevel = 2.0f / 3.0f;
     bool m_bVintage = false, m_bFMTable = true;
 };
+}

@@ -2,6 +2,8 @@
 #include "dsp/oscillators/LaneGroup.h"
 #include "platform/LaneLimits.h"
 
+inline namespace vxdsp {
+
 // The buffers of four nodes side by side, or of two times four: then V has eight lanes and each four a buffer of its
 // own
 template <class T, class V> struct TGroupBuffers
@@ -27,3 +29,4 @@ template <class T, class V> struct TGroupBuffers
 
     T* m_ap[kGroups];
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/synthfilters/ModelledFilter.h"
 #include "dsp/synthfilters/circuits/LadderCircuit.h"
 
+inline namespace vxdsp {
+
 namespace {
 // See LadderCircuit.h; the feedback high-pass is at 15 Hz
 class CMoogTFilter final : public CModelledFilter<CMoogTFilter, TLadderState<TFloat4>>
@@ -39,3 +41,4 @@ private:
 } // namespace
 
 CMMFilterType* NewFilterModelLadder(const TMMFilterArgs& args) { return new CMoogTFilter(args); }
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CMMFilter::CMMFilter(CProcData& procData, long lChannels, TypeAndMode eInitial, const TMMFilterSetup& setup)
     : CGenXFade(procData, int(lChannels), int(lChannels), setup.m_ppFadeBuffers, setup.m_fFadeInMs, setup.m_fFadeOutMs),
       m_lChannels(std::clamp(lChannels, 0L, kMaxChannels)), m_fFreqMin(setup.m_fFreqMin), m_fFreqMax(setup.m_fFreqMax),
@@ -200,4 +202,5 @@ void CMMFilter::Mix()
         }
         m_fMixNow = fTarget;
     }
+}
 }

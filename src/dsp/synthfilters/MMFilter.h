@@ -5,6 +5,8 @@
 #include <atomic>
 #include <memory>
 
+inline namespace vxdsp {
+
 struct TMMFilterSetup
 {
     bool m_bOversample = false;
@@ -93,3 +95,4 @@ private:
     std::unique_ptr<CProcData> m_pDoubleData; // context of the model at twice the rate
     CAlignedBuffer<float> m_vDry, m_vDouble;  // channel after channel
 };
+}

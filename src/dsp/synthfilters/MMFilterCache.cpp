@@ -1,5 +1,7 @@
 #include "dsp/synthfilters/MMFilterCache.h"
 
+inline namespace vxdsp {
+
 // In the order of TypeAndMode
 static constexpr FilterSpec kSpecs[kNumTypeAndModes] = {
     { "LP 12dB Smooth",      "eType_LP2_SVF",                CMMFilterType::kBee,                3, 0.0f },
@@ -108,4 +110,5 @@ bool CMMFilterCache::AddFilter(CMMFilterType* pFilter, CMMFilterType::Type eType
     m_vOwned.emplace_back(pFilter);
     m_apFilters[eType] = pFilter;
     return true;
+}
 }

@@ -3,6 +3,8 @@
 #include <optional>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The filter choices that a musician sees: a model and its mode. Settings store the numbers.
 enum TypeAndMode : long {
     eType_LP2_SVF, eType_LP2_XP, eType_LP2_MG, eType_LP2_K20, eType_LP2_BQ, eType_LP2_BQ_BW, eType_LP2_Bee,
@@ -50,3 +52,4 @@ private:
     CMMFilterType* m_apFilters[CMMFilterType::kNumTypes] = {};
     std::vector<std::unique_ptr<CMMFilterType>> m_vOwned; // replaced ones too: the audio thread may still run them
 };
+}

@@ -7,6 +7,8 @@
 #include <mutex>
 #include <tuple>
 
+inline namespace vxdsp {
+
 // Tables live until the process ends: a rate, a range and a mapping (notes have no range) each have one
 static std::shared_ptr<const float[]> CutoffLUT(float fFs, float fFreqMin, float fFreqMax, bool bNotes)
 {
@@ -55,3 +57,4 @@ CMMFilterType* CMMFilterType::createFilter(Type eType, CProcData& procData, long
 }
 
 bool isNormal(float f) { return std::isnormal(f); }
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <memory>
 
+inline namespace vxdsp {
+
 // Base of the synth filter models. Cutoff and resonance are normalised; the cutoff is a position in a table of
 // prewarped gains that all filters of the same rate, range and mapping share.
 class CMMFilterType : public CGen
@@ -108,4 +110,6 @@ VXDSP_FILTER_MODEL(Biquad)
 VXDSP_FILTER_MODEL(Steep) VXDSP_FILTER_MODEL(Comb) VXDSP_FILTER_MODEL(WaveShaper) VXDSP_FILTER_MODEL(QuasarWaveShaper)
     VXDSP_FILTER_MODEL(RingMod) VXDSP_FILTER_MODEL(BandPassPair) VXDSP_FILTER_MODEL(Downsample) VXDSP_FILTER_MODEL(FM)
         VXDSP_FILTER_MODEL(FourPole) VXDSP_FILTER_MODEL(StateVariable) VXDSP_FILTER_MODEL(Compressor)
+}
+
 #undef VXDSP_FILTER_MODEL

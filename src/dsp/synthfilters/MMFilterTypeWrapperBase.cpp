@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 CMMFilterTypeWrapperBase::CMMFilterTypeWrapperBase(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax,
                                                    bool bLinearCutoff)
     : CMMFilterType(procData, lChannels, fFreqMin, fFreqMax, bLinearCutoff, 0), m_vIn(size_t(lChannels)),
@@ -155,4 +157,5 @@ void CMMFilterTypeWrapperBase::Process()
     }
     if (bDrive)
         TakeDriveBack(lFrames);
+}
 }

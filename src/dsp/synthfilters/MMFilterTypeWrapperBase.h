@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Makes a filter model for several channels out of engines for one. Two to four channels run through the engines' group
 // call on interleaved buffers. In front of them is a soft clipper for the drive; behind them a gain below 1 into it is
 // made up for.
@@ -53,3 +55,4 @@ private:
     bool m_bDriveJumps = true;
     TModulation m_aModulations[2]; // copied into the lanes before each block
 };
+}

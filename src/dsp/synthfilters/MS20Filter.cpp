@@ -1,6 +1,8 @@
 #include "dsp/synthfilters/ModelledFilter.h"
 #include "dsp/synthfilters/circuits/MS20Circuit.h"
 
+inline namespace vxdsp {
+
 namespace {
 // See MS20Circuit.h; the high-pass behind it is at 5 Hz
 class CMS20TFilter final : public CModelledFilter<CMS20TFilter, TMS20State<TFloat4>>
@@ -38,3 +40,4 @@ private:
 } // namespace
 
 CMMFilterType* NewFilterModelMS20(const TMMFilterArgs& args) { return new CMS20TFilter(args); }
+}

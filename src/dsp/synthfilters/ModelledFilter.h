@@ -7,6 +7,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 // The framework of the modelled filters: reads the controls once per control block, glides to them sample by sample
 // (after a reset it starts there), and runs both channels of the model side by side. TState is what a model carries
 // from sample to sample, one lane per channel. A model supplies
@@ -198,3 +200,4 @@ private:
     TState m_State{};
     TControls m_Reached; // at the end of the last control block
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/synthfilters/ModelledFilter.h"
 #include "dsp/synthfilters/circuits/OTACircuit.h"
 
+inline namespace vxdsp {
+
 namespace {
 // See OTACircuit.h
 class COTATFilter final : public CModelledFilter<COTATFilter, TOTAState<TFloat4>>
@@ -43,3 +45,4 @@ public:
 } // namespace
 
 CMMFilterType* NewFilterModelOTA(const TMMFilterArgs& args) { return new COTATFilter(args); }
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 // Multiplies with a sine whose frequency is the cutoff. In the older mapping the resonance mixes the signal back in,
 // and the drive makes the sine a ramp.
@@ -69,4 +71,5 @@ private:
 CMMFilterType* NewFilterModelRingMod(const TMMFilterArgs& args)
 {
     return new CRingMod(args.m_ProcData, args.m_lChannels, 20.0f, 20000.0f, false, true);
+}
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CMMFilterType* NewFilterModelBiquad(const TMMFilterArgs& args)
 {
     return new CBQFilter(args.m_ProcData, args.m_lChannels, args.m_fFreqMin, args.m_fFreqMax, args.m_bLinearCutoff,
@@ -133,3 +135,4 @@ private:
 } // namespace
 
 CMMFilterType* NewFilterModelDownsample(const TMMFilterArgs& args) { return new CFilterDownsample(args); }
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CStateVarFilter::SetParameter(float fFreq, float fVolume, float fQ, long lMode)
 {
     m_fDamping = 1.0f / std::clamp(fQ, 0.5f, 1000.0f);
@@ -69,4 +71,5 @@ void CStateVarFilter::Process()
         m_pOutput[i] = v * (m_lMode == kOnePoleLowPass ? s : fRest);
     }
     m_fBand = std::isfinite(s) ? s : 0.0f;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/Gen.h"
 
+inline namespace vxdsp {
+
 // State-variable filter with fixed coefficients, set in hertz. Silent until SetParameter has been called.
 class CStateVarFilter : public CGen
 {
@@ -42,3 +44,4 @@ private:
     float* m_pInput = m_pNullBuf;
     float* m_pOutput = m_pDummyBuf;
 };
+}

@@ -9,6 +9,8 @@
 #include <mutex>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kBias = 1e-10f; // keeps the integrators out of denormal numbers
 
 // 2 sin(pi f / rate) from 20 Hz to 20 kHz, shared by all filters that update at this rate
@@ -596,3 +598,4 @@ template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
 }
 
 float SV1stOrderCoeff(float fSeconds, float fFs) { return 1.0f - std::exp(-1.0f / (fSeconds * fFs)); }
+}

@@ -2,6 +2,8 @@
 #include "framework/Gen.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // State-variable filter whose cutoff, resonance, level and frequency-modulation depth may change with every control
 // block. Cutoff 0 to 1 is 20 Hz to 20 kHz. Silent until SetMode has been called.
 class CStateVarTV : public CGen
@@ -148,3 +150,4 @@ struct SvFilterFirstOrder
     bool m_bHighPass;
 };
 float SV1stOrderCoeff(float fSeconds, float fFs); // its coefficient for a time constant
+}

@@ -1,6 +1,8 @@
 #include "dsp/synthfilters/SynthFilterFX.h"
 #include "platform/Convert.h"
 
+inline namespace vxdsp {
+
 CSynthFilterFX::CSynthFilterFX(float fFs, long lChannels, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 16.0f / 44100.0f),
       m_Filter(m_ProcData, lChannels, eType_4poleTV_LP12dB, { .m_bOversample = true })
@@ -48,4 +50,5 @@ long CSynthFilterFX::OnProcess(TProcessInfo* pInfo)
         smoother.Process();
     m_Filter.Process();
     return pInfo->m_lFrames;
+}
 }

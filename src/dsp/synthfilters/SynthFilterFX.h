@@ -3,6 +3,8 @@
 #include "framework/BasicFX.h"
 #include "framework/Source.h"
 
+inline namespace vxdsp {
+
 // One synth filter on a track, with smoothed cutoff, resonance and drive
 class CSynthFilterFX : public CBasicFX
 {
@@ -22,3 +24,4 @@ private:
     CAlignedBuffer<float> m_aModulation[3];
     TShared<float> m_fSmoothing{ 50.0f };
 };
+}

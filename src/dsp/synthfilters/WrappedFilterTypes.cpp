@@ -2,6 +2,8 @@
 #include "dsp/synthfilters/MMFilterTypeWrapperBase.h"
 #include "dsp/synthfilters/StateVarTV.h"
 
+inline namespace vxdsp {
+
 namespace {
 // The common part of both filters: cutoff and resonance go to every engine, also as modulation 0 and 1
 template <class TEngine> class CWrappedFilter : public CMMFilterTypeWrapperBase
@@ -75,3 +77,4 @@ public:
 
 CMMFilterType* NewFilterModelFourPole(const TMMFilterArgs& args) { return new C4poleTVFilter(args); }
 CMMFilterType* NewFilterModelStateVariable(const TMMFilterArgs& args) { return new CStateVarTVFilter(args, 1L); }
+}

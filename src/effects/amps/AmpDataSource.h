@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/ViewDataSourceBase.h"
 
+inline namespace vxdsp {
+
 class CBassAmp2Shell;
 class CGuitarAmp2Shell;
 
@@ -22,3 +24,4 @@ public:
     void bypass(int iBypass);
     void* editorWithPage(long lPage);
 };
+}

@@ -3,6 +3,8 @@
 #include "framework/Interpolator.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static float Curve(std::span<const float> x, std::span<const float> y, float f)
 {
     return CInterpolator::GetInterpolatedValue(x.data(), y.data(), int(x.size()), f);
@@ -147,4 +149,5 @@ void CAmpPreamp::TickleMemory()
     m_ToneStack.TickleMemory();
     for (CBiquadChain& chain : m_aChains)
         chain.TickleMemory();
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/distortion/WaveShaper.h"
 #include <span>
 
+inline namespace vxdsp {
+
 // The three parts of a preamp: before the first distortion, between the two, behind both
 enum class EAmpPlace { Before, Between, Behind };
 
@@ -77,3 +79,4 @@ private:
 
 // Twofold oversampling at sample rates below 80 kHz; the latency is the same for all curves
 void PrepareAmpShaper(CWaveShaper& shaper, float fFs);
+}

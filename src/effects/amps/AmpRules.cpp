@@ -4,6 +4,8 @@
 #include "params/CTRLMenu.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 // Only "Model" has to exist: mobile hosts lack some of the other parameters
@@ -69,4 +71,5 @@ void OfferMicrophones(CPlugInShell& shell, int iMenu, bool bHasMicrophone, float
         menu.EnableValue(float(i), (i != 0) == bHasMicrophone, true, true);
     if ((menu.GetValue() != 0.0f) != bHasMicrophone)
         menu.SetValue(bHasMicrophone ? fLast : 0.0f, C::kModeHostText);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
+inline namespace vxdsp {
+
 // "Model" chooses a whole rig: amplifier, cabinet, microphone and its place. When somebody changes the amplifier or the
 // cabinet, "Model" shows the rig that both belong to, or entry 0 if there is none.
 class CDEPMacroModel final : public CDEPDependency
@@ -32,3 +34,4 @@ private:
 // without a microphone, and only the others for one with a microphone. If the chosen entry is no longer enabled, it
 // changes to 0 or back to fLast.
 void OfferMicrophones(CPlugInShell& shell, int iMenu, bool bHasMicrophone, float fLast);
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/StoredSetting.h"
 
+inline namespace vxdsp {
+
 // Settings of the amplifiers have records. In those of the newer two, one of them tells which kind of host wrote the
 // setting.
 constexpr uint32_t SettingTag(char const (&s)[5])
@@ -19,4 +21,5 @@ inline EEdition FindEdition(CStoredSetting const& setting)
         if (setting.HasRecord(e))
             return e;
     return kEditionNone;
+}
 }

@@ -8,6 +8,8 @@
 #include <span>
 #include <string>
 
+inline namespace vxdsp {
+
 static constexpr long kMaxX = 8, kMaxSamples = 1L << 16;
 static constexpr int kMicrophones[] = { 57, 87, 121, 20, 421, 609, 414 };
 
@@ -140,4 +142,5 @@ bool IsCabinetAvailable(long lCabinet)
 {
     TChunk cabinet;
     return lCabinet == 0 || FindChunk(ReadCabinetFile(lCabinet), "DCMS", Code(kCodes[lCabinet]), cabinet);
+}
 }

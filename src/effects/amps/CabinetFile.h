@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+inline namespace vxdsp {
+
 // The loudspeaker cabinets: files in the library's bundle with impulse responses, measured by several microphones at
 // several places. Cabinets have numbers from 1 to 31; 0 is no cabinet.
 constexpr long kNumCabinets = 32;
@@ -24,3 +26,4 @@ struct TCabinetResponses
 // False, with the responses as they were, when there is no such file or microphone or the file is damaged
 bool ReadCabinet(long lCabinet, long lMicrophone, ECabinetGrid eGrid, float fFs, TCabinetResponses& responses);
 bool IsCabinetAvailable(long lCabinet);
+}

@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include "dsp/filters/BiquadChain.h"
 
+inline namespace vxdsp {
+
 // One filter of a chain, as the models of amplifiers describe it
 struct TChainStage
 {
@@ -46,4 +48,5 @@ template <size_t N> void ApplyStages(CBiquadChain& chain, const TChainStage (&st
         chain.SetActive(-1, i, stage.m_bActive, false);
         applied[i] = stage;
     }
+}
 }

@@ -1,5 +1,7 @@
 #include "effects/amps/DIBox.h"
 
+inline namespace vxdsp {
+
 void VoiceDIBox(long lTone, bool bHighCut, TChainStage* pStages)
 {
     pStages[2] = MakeStage(eBQPeak, 50, 0.51f);
@@ -36,4 +38,5 @@ void VoiceDIBox(long lTone, bool bHighCut, TChainStage* pStages)
         pStages[5] = MakeStage(eBQHighShelf2, 6900, 0.5f, -13.5f);
         pStages[6] = MakeStage(eBQLowPass1, 20000);
     }
+}
 }

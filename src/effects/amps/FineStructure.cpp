@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr size_t kPoints = 306, kCurves = 8; // 0 Hz, then 100 points a decade from 20 Hz on
 
 namespace {
@@ -47,4 +49,5 @@ TFineStructure FineStructure(unsigned uNumber)
 {
     static const TCurves s_Curves = MakeCurves();
     return { s_Curves.m_aFreqs, s_Curves.m_aaLevels[std::clamp(uNumber, 1u, unsigned(kCurves)) - 1] };
+}
 }

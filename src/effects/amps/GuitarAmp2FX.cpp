@@ -1,5 +1,7 @@
 #include "effects/amps/GuitarAmp2FX.h"
 
+inline namespace vxdsp {
+
 static constexpr CModelEQ::EModel kToneStacks[] = { CModelEQ::kJmp1, CModelEQ::kVox, CModelEQ::kJtm,
                                                     CModelEQ::kProReverb2, CModelEQ::kChieftain };
 
@@ -19,4 +21,5 @@ void CGuitarAmp2FX::SelectSpring(long lType)
 {
     m_Springs.SetTone(lType == TGuitarAmp::kBoutiqueSpring ? 1.0f : 0.0f);
     m_Springs.SelectIR(lType);
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/amps/GuitarAmpEngine.h"
 #include "effects/reverb/spring/SpringReverb.h"
 
+inline namespace vxdsp {
+
 // The amplifiers of GuitarAmps, with ten springs. Their gain knob may control every gain and filter, see TAmpFollower.
 class CGuitarAmp2FX final : public CGuitarAmpEngine
 {
@@ -19,3 +21,4 @@ private:
 
     CSpringReverb m_Springs;
 };
+}

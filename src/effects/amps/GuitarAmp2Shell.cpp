@@ -12,6 +12,8 @@
 #include "params/SyncControllers.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using enum TGuitarAmp::ESpring;
 
@@ -317,6 +319,7 @@ void* VXDSPGuitarAmp2DataSource::editorWithPage(long lPage)
 void* CGuitarAmp2Shell::MakeViewDataSource(VXDSPViewDataSourceType eType)
 {
     return eType == kViewGuitarAmp ? new VXDSPGuitarAmp2DataSource(this) : nullptr;
+}
 }
 
 CPlugInShell* NewInstanceCGuitarAmp2Shell() { return new CGuitarAmp2Shell; }

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kGlide = 1.5f; // ms, for filters that follow the gliding knobs
 
 CGuitarAmpEngine::CGuitarAmpEngine(float fFs, long lChannels, CBasicFXHost* pHost, std::span<const TGuitarAmp> amps,
@@ -205,4 +207,5 @@ void CGuitarAmpEngine::TickleMemory()
     m_Preamp.TickleMemory();
     m_Effect.TickleMemory();
     m_FineStructure.TickleMemory();
+}
 }

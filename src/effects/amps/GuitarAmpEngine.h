@@ -8,6 +8,8 @@
 #include "effects/reverb/spring/SpringNode.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 class CCTRLPolySync;
 
 // A guitar amplifier without its cabinet: preamp, spring reverb, tremolo or vibrato, power amp. Each of the plug-ins
@@ -71,3 +73,4 @@ private:
     bool m_bChanged = true, m_bReset = true, m_bNewSound = false;
     const TGuitarAmp* m_pModel;
 };
+}

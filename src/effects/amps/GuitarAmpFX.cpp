@@ -1,6 +1,8 @@
 #include "effects/amps/GuitarAmpFX.h"
 #include "framework/Interpolator.h"
 
+inline namespace vxdsp {
+
 using W = CWaveShaper;
 using enum EAmpHighPass;
 using enum EAmpPlace;
@@ -123,4 +125,5 @@ void CGuitarAmpFX::VoiceGain(const TGuitarAmp&, float fKnob, TAmpVoicing& voicin
     static constexpr float kKnob[] = { 0.0f, 2.5f, 5.0f, 7.5f, 10.0f },
                            kGaindB[] = { -30.0f, 5.0f, 14.0f, 23.0f, 30.0f };
     voicing.m_aStages[0].m_fGaindB += CInterpolator::GetInterpolatedValue(kKnob, kGaindB, 5, fKnob);
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/amps/GuitarAmpEngine.h"
 #include "effects/reverb/spring/GAP1SpringReverb.h"
 
+inline namespace vxdsp {
+
 // The older amplifiers, with three springs. Their gain knob is a plain gain.
 class CGuitarAmpFX final : public CGuitarAmpEngine
 {
@@ -17,3 +19,4 @@ private:
 
     CGAP1SpringReverb m_Springs;
 };
+}

@@ -13,6 +13,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 enum EGuitarAmpParam : int {
@@ -295,6 +297,7 @@ long CGuitarAmpShell::MapFader2Para(long lFader)
 {
     int const* const p = std::find(std::begin(kFaders), std::end(kFaders), lFader);
     return lFader < 0 || p == std::end(kFaders) ? 1 : p - kFaders;
+}
 }
 
 CPlugInShell* NewInstanceCGuitarAmpShell() { return new CGuitarAmpShell; }

@@ -1,6 +1,8 @@
 #include "effects/amps/GuitarAmps.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using F = TAmpFollower;
 using W = CWaveShaper;
 using enum EAmpHighPass;
@@ -316,4 +318,5 @@ const TGuitarAmp* FindGuitarAmp(long lID)
 {
     const auto p = std::ranges::find(kAmps, lID, &TGuitarAmp::m_lID);
     return p == std::end(kAmps) ? nullptr : p;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/amps/AmpPreamp.h"
 
+inline namespace vxdsp {
+
 // A guitar amplifier, all but its cabinet
 struct TGuitarAmp
 {
@@ -23,3 +25,4 @@ struct TGuitarAmp
 
 std::span<const TGuitarAmp> GuitarAmps();  // in the menu's order
 const TGuitarAmp* FindGuitarAmp(long lID); // null: there is none
+}

@@ -1,6 +1,8 @@
 #include "effects/amps/GuitarRigs.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr TGuitarRig kRigs[] = {
     // number name                     amp cab mic x      z
     { 1,   "Small Tweed Combo",       2,  2,  2,  0,     1 },
@@ -47,4 +49,5 @@ const TGuitarRig* FindGuitarRig(long lID)
 const TGuitarRig* FindGuitarRig(long lAmp, long lCabinet)
 {
     return Find([=](const TGuitarRig& rig) { return rig.m_lAmp == lAmp && rig.m_lCabinet == lCabinet; });
+}
 }

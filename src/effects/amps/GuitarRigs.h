@@ -1,6 +1,8 @@
 #pragma once
 #include <span>
 
+inline namespace vxdsp {
+
 // A whole rig: amplifier, cabinet, microphone and the microphone's place
 struct TGuitarRig
 {
@@ -14,3 +16,4 @@ struct TGuitarRig
 std::span<const TGuitarRig> GuitarRigs();  // in the menu's order
 const TGuitarRig* FindGuitarRig(long lID); // null: there is none
 const TGuitarRig* FindGuitarRig(long lAmp, long lCabinet);
+}

@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr int kStages = TModelEQVoicing::kStages;
 
 CModelEQ::CModelEQ(CProcData& procData, long lChannels)
@@ -99,4 +101,5 @@ void CModelEQ::TickleMemory()
     m_Serial.TickleMemory();
     for (CBiquadChain& branch : m_aBranches)
         branch.TickleMemory();
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/amps/ModelEQVoicing.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // The tone section of an amplifier: what its bass, middle and treble knobs do, for fourteen amplifiers. Some models
 // split the sound into three paths and add them up again. One thread sets it and plays it.
 class CModelEQ : public CGen
@@ -42,3 +44,4 @@ private:
     bool m_bChanged = true;
     TModelEQVoicing m_Voicing; // as applied to the chains
 };
+}

@@ -4,6 +4,8 @@
 #include "params/CTRLMenu.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 static constexpr TParamRow kParams[] = {
     // index                      kind                name               short            unit min max positions preset
     { 1 + CModelEQ::kModel,       EParamKind::Menu,   "Model",           "Model",         "",  0,  0,  0,        0, "%f",
@@ -76,5 +78,6 @@ private:
     std::unique_ptr<CModelEQ> m_pEQ;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCModelEQShell() { return new CModelEQShell; }

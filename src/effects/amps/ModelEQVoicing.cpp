@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using enum TModelEQVoicing::EChain;
 static constexpr EBiquadType kBell = eBQPeak, kLowShelf = eBQLowShelf2, kHighShelf = eBQHighShelf2,
                              kMirroredShelf = eBQHighShelfMirrored, kHighPass1 = eBQHighPass1, kLowPass1 = eBQLowPass1,
@@ -310,4 +312,5 @@ bool VoiceModelEQ(long lModel, const TModelEQKnobs& knobs, TModelEQVoicing& voic
     voicing.m_bParallel = kModels[lModel].m_bParallel;
     kModels[lModel].m_pVoice(knobs, voicing);
     return true;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/amps/ChainStage.h"
 
+inline namespace vxdsp {
+
 // Where the knobs of a tone section stand: levels from -1 to 1, frequencies and widths from 0 to 1
 struct TModelEQKnobs
 {
@@ -26,3 +28,4 @@ struct TModelEQVoicing
 
 // False, and nothing changes, for a model that doesn't exist
 bool VoiceModelEQ(long lModel, const TModelEQKnobs& knobs, TModelEQVoicing& voicing);
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <span>
 
+inline namespace vxdsp {
+
 namespace {
 struct TOldCabinet
 {
@@ -53,4 +55,5 @@ bool MakeOldCabinet(long lCabinet, long lMicrophone, bool bBass, float fFs, TCab
             { lX, 0, CabinetAtRate({ v.begin(), v.end() }, float(datagen::kCabinetRate), fFs) });
     }
     return true;
+}
 }

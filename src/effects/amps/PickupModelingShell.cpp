@@ -5,6 +5,8 @@
 #include "framework/PlugInShell.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 namespace {
 class CPickupModelingFX final : public CBasicFX
 {
@@ -106,5 +108,6 @@ private:
     std::unique_ptr<CPickupModelingFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCPickupModelingShell() { return new CPickupModelingShell; }

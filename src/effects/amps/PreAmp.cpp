@@ -3,6 +3,8 @@
 #include "framework/Interpolator.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CPreAmp::CPreAmp(CProcData& procData, long lChannels)
     : CGen(procData), m_lChannels(std::min(lChannels, 2L)), m_Pre(int(m_lChannels), kStages, procData, true, false),
       m_Post(int(m_lChannels), kStages, procData, true, false), m_Shaper(procData)
@@ -74,4 +76,5 @@ void CPreAmp::CalcCoeffs()
     m_Shaper.SetType(voicing.m_bTube ? CWaveShaper::kTube : CWaveShaper::kOff);
     m_Shaper.SetInputScale(1.0f);
     m_Shaper.SetShape(0.0f);
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/amps/ChainStage.h"
 #include "effects/distortion/WaveShaper.h"
 
+inline namespace vxdsp {
+
 // The preamp of a bass amplifier, one of nine: an equaliser, a distortion and another equaliser. What the switches do
 // differs from model to model. One thread sets it and plays it.
 class CPreAmp : public CGen
@@ -44,3 +46,4 @@ private:
     float m_aParams[kNumParams] = {};
     bool m_bChanged = true;
 };
+}

@@ -3,6 +3,8 @@
 #include "effects/amps/PreAmp.h"
 #include "framework/Interpolator.h"
 
+inline namespace vxdsp {
+
 // Interpolates eleven values over the tweak knob
 static float Tweak(float fKnob, const float (&values)[11])
 {
@@ -129,4 +131,5 @@ bool CPreAmp::Voice(TVoicing& v) const
     default: return false;
     }
     return true;
+}
 }

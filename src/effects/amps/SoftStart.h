@@ -3,6 +3,8 @@
 #include "dsp/glide/Glide.h"
 #include "framework/ProcessInfo.h"
 
+inline namespace vxdsp {
+
 // Fades the input in when devices begin anew: filters that start in the middle of a tone click
 class CSoftStart
 {
@@ -27,3 +29,4 @@ public:
 private:
     CGlide m_Level;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Base-2 logarithm of the transform's size, for responses of about 20 ms
 static long InterpolatorOrder(float fFs) { return long(std::ceil(std::log2(fFs / 50000.0f) + 10.0f)); }
 
@@ -99,4 +101,5 @@ long CSpeakerAndMicFX::OnProcess(TProcessInfo* pInfo)
     for (long c = 0; c < m_lNumOutputs; ++c)
         level.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames);
     return pInfo->m_lFrames;
+}
 }

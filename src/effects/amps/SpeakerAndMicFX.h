@@ -5,6 +5,8 @@
 #include "effects/amps/CabinetFile.h"
 #include "platform/Worker.h"
 
+inline namespace vxdsp {
+
 // A loudspeaker cabinet and the microphone in front of it, which may stand anywhere between the places that the cabinet
 // was measured at. A worker reads and blends the responses, and the sound crossfades to each new one. Before the first
 // one the sound passes unchanged, as without a cabinet.
@@ -47,3 +49,4 @@ private:
     CIRInterpolator m_Interpolator;
     CWorker m_Worker; // last: everything else is there when it starts
 };
+}

@@ -3,6 +3,8 @@
 #include "framework/BasicFX.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // Switches an effect on and off with a cross-fade. The effect works in place and starts from silence; while it is off
 // it costs nothing.
 class CSwitchedFX
@@ -56,3 +58,4 @@ private:
     const long m_lMaxFrames;
     CAlignedBuffer<float> m_Before;
 };
+}

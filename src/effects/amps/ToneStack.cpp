@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CToneStack::CToneStack(CProcData& procData, long lChannels)
     : CGen(procData), m_lChannels(std::clamp(lChannels, 0L, kMaxChannels)), m_lGlide(long(procData.m_fFs * 0.02f))
 {
@@ -131,4 +133,5 @@ void CToneStack::Process()
         }
     }
     m_lLeft = std::max(m_lLeft - lFrames, 0L);
+}
 }

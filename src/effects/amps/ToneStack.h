@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/Gen.h"
 
+inline namespace vxdsp {
+
 // The passive network of three knobs that most amplifiers have: three capacitors, three potentiometers and two
 // resistors, solved as a circuit. Changes glide. One thread sets it and plays it. For callers outside the library.
 class CToneStack final : public CGen
@@ -41,3 +43,4 @@ private:
     TCoeffs m_Target, m_From;
     long m_lLeft = 0; // frames left of the glide from m_From to m_Target
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The transistors don't work around zero, hence the bias. kBiased, their answer to silence, is subtracted again, but
 // the expander detects it.
 static constexpr float kBias = 0.03f, kBiased = 0.029990973f;
@@ -265,4 +267,5 @@ void CBBDDelay::RunPiece(TProcessInfo& info, long lFrom, long lFrames)
         dry.Scale(aIn[std::min(c, m_lNumInputs - 1)], pOut, lFrames);
         wet.Add(channel.m_aWet, pOut, lFrames);
     }
+}
 }

@@ -9,6 +9,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // An analog echo: a bucket brigade between steep filters, with a compander against its noise. An LFO may modulate its
 // clock. One channel, or two from one or two inputs. Belongs to the audio thread.
 class CBBDDelay : public CBasicFX
@@ -82,3 +84,4 @@ private:
     float m_fFollow = 0.0f;     // smoothing weight of the compander, per frame
     bool m_bFresh = true;       // nothing was played since the reset
 };
+}

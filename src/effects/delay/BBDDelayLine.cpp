@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+inline namespace vxdsp {
+
 CBBDDelayLine::CBBDDelayLine()
     : m_pSteps(CBlitService::BlepResidualRisingTable(kPhases, kTaps, true)), m_Buckets(kMaxBuckets),
       m_Ticks(kMaxBuckets + 1)
@@ -89,4 +91,5 @@ void CBBDDelayLine::Write(const float* pIn, long lFrames)
         m_lNext = (m_lNext + 1) & (kMaxBuckets - 1);
     }
     m_lTicks = 0;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // A chain of buckets that hand their charge on with every tick of a clock, whatever the sample rate is. What leaves the
 // chain is held until the next tick: a staircase, whose steps are band-limited. A faster clock plays what the chain
 // holds faster and higher, as a tape does.
@@ -33,3 +35,4 @@ private:
     float m_aTail[kTaps] = {}; // of the band-limited steps, for the next block
     float m_aBefore[3] = {};   // the last samples that were written
 };
+}

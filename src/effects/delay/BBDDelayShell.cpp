@@ -7,6 +7,8 @@
 #include "params/ScaleControllers.h"
 #include <limits>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -179,5 +181,6 @@ private:
     CCTRLSync* m_pRate = nullptr;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCBBDDelayShell() { return new CBBDDelayShell; }

@@ -1,6 +1,8 @@
 #include "effects/delay/CrossfeedDelay.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr float kFadeMs = 20.0f;
 
 CCrossfeedDelay::CCrossfeedDelay(CProcData& procData, long lLongest, long lDelays, const float* pfDelayAngles,
@@ -217,4 +219,5 @@ void CCrossfeedDelay::ProcessPiece(long lFrom, long lFrames)
         m_vDelays[d].m_Line.Write(pMixed, lFrames);
         wet.Scale(pDelayed, pDelayed, lFrames);
     }
+}
 }

@@ -5,6 +5,8 @@
 #include "dsp/glide/Glide.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Two to eight delays that feed themselves and each other. The inputs are panned onto the delays. The delays and the
 // dry inputs are panned onto the outputs, which may be the inputs' buffers. Everything belongs to the audio thread; a
 // new delay cross-fades.
@@ -83,3 +85,4 @@ private:
     // Frames until the filters have arrived: a piece ends there, because each piece takes a glide at least to its end
     long m_lFiltersMove = 0;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CCrossfeedDelayMod::CCrossfeedDelayMod(CProcData& procData, long lChannels, long lLongest, float** ppWork,
                                        float fFadeInMs, float fFadeOutMs)
     : CGenXFade(procData, int(lChannels), int(lChannels), ppWork, fFadeInMs, fFadeOutMs), m_lChannels(lChannels),
@@ -82,4 +84,5 @@ void CCrossfeedDelayMod::OnProcess()
 
     float const* const apWet[2] = { m_Wet.data(), m_Wet.data() + m_pProcData.m_lMaxFrames };
     m_Mix.Process(m_apModulations[kMix], m_apInputs, apWet, m_apOutputs, m_lChannels);
+}
 }

@@ -3,6 +3,8 @@
 #include "dsp/blocks/mixing/WetMix.h"
 #include "effects/delay/CrossfeedDelay.h"
 
+inline namespace vxdsp {
+
 // A stereo delay whose mix, feedback, times and tone are modulated by signals, as a module that fades in and out
 class CCrossfeedDelayMod : public CGenXFade
 {
@@ -40,3 +42,4 @@ private:
     TimeMode m_eUnit = kMilliseconds;
     CWetMix m_Mix;
 };
+}

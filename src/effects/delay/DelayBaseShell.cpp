@@ -1,6 +1,8 @@
 #include "effects/delay/DelayBaseShell.h"
 #include "params/GroupRules.h"
 
+inline namespace vxdsp {
+
 CDelayBaseShell::CDelayBaseShell(char const* pName, char const* pShortName, EPlugInID eID, char const* pPath,
                                  long lSubID)
     : CPlugInShell(pName, pShortName, nullptr, lSubID)
@@ -57,4 +59,5 @@ void CDelayBaseShell::OnCatchUp()
         return;
     ForEachTimeRule([this](CDEPDelaySyncTime& rule) { rule.UpdateBPM(m_fBPM); });
     TempoShown();
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/delay/DelayTimeRules.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 // Base of most plug-ins whose delays follow the song's tempo
 class CDelayBaseShell : public CPlugInShell
 {
@@ -35,3 +37,4 @@ private:
 
     TShared<bool> m_bNewTempo{ false };
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/delay/DelayExtFB.h"
 #include "framework/Smoothing.h"
 
+inline namespace vxdsp {
+
 static constexpr float kLongest = 6.0f;
 
 CDelayExtFB::CDelayExtFB(CProcData& procData, long lChannels, long lNodes, CGen** ppNodes)
@@ -174,4 +176,5 @@ void CDelayExtFB::Process()
             Write(m_vChannels[c], m_Echo.data() + c * size_t(m_pProcData.m_lMaxFrames), 0, lFrames);
     }
     m_lWrite += lFrames;
+}
 }

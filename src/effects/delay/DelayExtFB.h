@@ -5,6 +5,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // A delay of up to six seconds whose time glides and can be modulated, and whose echoes may pass a chain of other nodes
 // before they are heard and fed back. Channel -1 stands for all channels. Belongs to the audio thread.
 class CDelayExtFB : public CGen
@@ -63,3 +65,4 @@ private:
     bool m_bFresh = true; // nothing was played since the reset
     CAlignedBuffer<float> m_Way, m_Echo;
 };
+}

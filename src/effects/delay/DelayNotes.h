@@ -2,6 +2,8 @@
 #include "params/CTRLController.h"
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 // The notes that delays choose from, with the divisors of a whole note. Short ones leave out the last three.
 inline constexpr TParamEntry kDelayNotes[] = {
     { "1/16 triplet", 24.0f },
@@ -43,3 +45,4 @@ inline constexpr int kNoteMenu = CCTRLController::kFlagPlayedChoice;
 // Buttons that halve and double the time
 inline constexpr int kTimeButton = CCTRLController::kFlagNotSaved | CCTRLController::kFlagTakenOver;
 inline constexpr TParamEntry kHalve[] = { { "Halve" }, { "Halve" } }, kDouble[] = { { "Double" }, { "Double" } };
+}

@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 static constexpr int kNotInCharge = C::kFlagDisabled | C::kFlagTakenOver;
 
@@ -160,4 +162,5 @@ bool CDEPDelayPseudoTime::MouseRequest(long lIndex, bool bDown)
             if (C* const pCtrl = Watched(i))
                 pCtrl->ChangeMouseState(bDown, this, lIndex);
     return true;
+}
 }

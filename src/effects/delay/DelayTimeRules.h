@@ -2,6 +2,8 @@
 #include "params/DEPDependency.h"
 #include "params/SentMoment.h"
 
+inline namespace vxdsp {
+
 // The times of a delay, in a song and free. Four parameters belong together: a switch for the song's tempo, a note as
 // the divisor of a whole one (1/8 dotted is 5.333), a deviation from it in %, and the resulting time.
 
@@ -56,4 +58,5 @@ private:
 inline double DelayOfNote(float fDivisor, float fDeviation)
 {
     return (1.0 + 0.01 * double(fDeviation)) * 240000.0 / double(fDivisor);
+}
 }

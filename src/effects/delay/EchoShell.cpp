@@ -5,6 +5,8 @@
 #include "params/GroupRules.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum EEchoParam : int {
     kTime = 17, kFeedback, kColor, kDry, kWet, kHalveTime = 26, kDoubleTime, kNumParams
@@ -149,5 +151,6 @@ private:
     TShared<bool> m_bLoaded{ false };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCEchoShell_33() { return new CEchoShell; }

@@ -1,6 +1,8 @@
 #include "effects/delay/MultiHeadTapeDelay.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CMultiHeadTapeDelay::CMultiHeadTapeDelay(float fFs, long lChannels)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, kReturn), m_ProcData(kReturn, fFs, kReturn),
       m_Tone(int(lChannels), 2, m_ProcData, false, false), m_vReturns(size_t(lChannels), CDelayLine(kReturn, kReturn)),
@@ -100,4 +102,5 @@ long CMultiHeadTapeDelay::OnProcess(TProcessInfo* pInfo)
         echo.Add(pSum, pInfo->m_ppOutputs[c], n);
     }
     return n;
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/delay/TapeDelay.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // A tape echo with four heads at one to four times the delay. The sum of the heads goes back onto the tape, which makes
 // the echo swell. Belongs to the audio thread.
 class CMultiHeadTapeDelay : public CBasicFX
@@ -38,3 +40,4 @@ private:
     CAlignedBuffer<float> m_Bus, m_Head, m_Sum; // by channel
     bool m_bFresh = true;                       // nothing was played since the reset
 };
+}

@@ -3,6 +3,8 @@
 #include "effects/delay/MultiHeadTapeDelay.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -86,5 +88,6 @@ private:
     std::unique_ptr<CMultiHeadTapeDelay> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCMultiHeadTapeDelayShell() { return new CMultiHeadTapeDelayShell; }

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kLongest = 10.0f, kFadeMs = 20.0f;
 static constexpr float kSilent = -62.5f; // dB; parameters call lower levels off
 
@@ -394,4 +396,5 @@ void CMultiTapDelay::Shift(TFiltered& tap, float* const* ppInOut, long lFrames)
     tap.m_Pitch.OnProcess(&info);
     for (long c = 0; c < m_lNumInputs; ++c)
         shifted.Mix(ppInOut[c], apShifted[c], ppInOut[c], lFrames);
+}
 }

@@ -9,6 +9,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Up to 26 echoes of one delay line of ten seconds, each with its level, place, filters and pitch. One of them may be
 // fed back. Belongs to the audio thread.
 class CMultiTapDelay : public CBasicFX
@@ -105,3 +107,4 @@ private:
     bool m_bFresh = true;  // nothing was played since the reset
     bool m_bChoose = true; // m_vRunning may have changed
 };
+}

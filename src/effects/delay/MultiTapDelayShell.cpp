@@ -8,6 +8,8 @@
 #include <bit>
 #include <limits>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using namespace MultiTap;
 
@@ -233,6 +235,7 @@ void CMultiTapDelayShell::OnExecute(TProcessInfo* pInfo)
     }
     m_pFX->Process(pInfo);
     m_dPlayed = m_dPlayed + double(pInfo->m_lFrames) / double(m_fSampleRate);
+}
 }
 
 CPlugInShell* NewInstanceCMultiTapDelayShell() { return new CMultiTapDelayShell; }

@@ -4,6 +4,8 @@
 #include "framework/PlugInShell.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // The multi-tap delay as a plug-in. MultiTapEditing.cpp has what its buttons do to the taps, MultiTapSettings.cpp its
 // settings, MultiTapEditor.cpp what editors ask for.
 class CMultiTapDelayShell final : public CPlugInShell
@@ -110,3 +112,4 @@ private:
     bool m_bGridAsked = false, m_bStepsChanged = false, m_bZoomRestored = false, m_bGraphRestored = false,
          m_bSettingRestored = false;
 };
+}

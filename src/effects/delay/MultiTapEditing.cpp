@@ -4,6 +4,8 @@
 #include "platform/MainLoop.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using namespace MultiTap;
 
@@ -171,4 +173,5 @@ void CMultiTapDelayShell::DoAction()
         break;
     }
     SetPosition(kAction, kNothing, C::kSnap | C::kFilter | C::kUpdate);
+}
 }

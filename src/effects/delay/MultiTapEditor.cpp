@@ -5,6 +5,8 @@
 #include <numeric>
 #include <utility>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using namespace MultiTap;
 
@@ -91,4 +93,5 @@ void CMultiTapDelayShell::SendGridLines()
         line.SetValueForKey(KolxAdopt(KolxNumberWithFloat(grid.TimeOf(i))).Get(), "time");
         BroadcastNotification(kGridLine, line, false);
     }
+}
 }

@@ -7,6 +7,8 @@
 #include <cstdio>
 #include <string>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace MultiTap {
@@ -241,3 +243,4 @@ void AddParameters(CPlugInShell& shell, TMeter const& meter)
 }
 
 } // namespace MultiTap
+}

@@ -2,6 +2,8 @@
 #include "params/ScaleControllers.h"
 #include <span>
 
+inline namespace vxdsp {
+
 class CPlugInShell;
 
 // The parameters of the multi-tap delay: the common ones, 25 slots for each of 26 taps, and once more for the tap
@@ -77,3 +79,4 @@ private:
 void AddParameters(CPlugInShell& shell, TMeter const& meter);
 
 } // namespace MultiTap
+}

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using namespace MultiTap;
 
@@ -295,4 +297,5 @@ void CDEPEnableUponEdit::UpdateRequest(long lIndex, long lPosition, long lMode, 
         m_bArmed = false;
         m_pShell->GetController(int(m_lTarget))->SetFaderPosition(m_lOn, C::kModeRule, this, lIndex, eSource, false);
     }
+}
 }

@@ -4,6 +4,8 @@
 #include "params/GroupRules.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // While the taps are in time with the song, their times lie on a grid of notes that may swing: a time that is turned
 // goes to the nearest position, and the positions stay when the tempo or the swing changes.
 class CDEPTapQuantize final : public CDEPDependency
@@ -88,3 +90,4 @@ private:
     long m_lTarget, m_lOff, m_lOn;
     TShared<bool> m_bArmed{ true };
 };
+}

@@ -1,6 +1,8 @@
 // Settings of the multi-tap delay: the common parameters, a record about the places, and one for each tap in use
 #include "effects/delay/MultiTapDelayShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using namespace MultiTap;
 
@@ -124,4 +126,5 @@ bool CMultiTapDelayShell::OnSetSettings(void const* pBlob, long lSize, long lFla
     ControllerChanged();
     AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     return true;
+}
 }

@@ -1,6 +1,8 @@
 #include "effects/delay/SampleDelay.h"
 #include "dsp/glide/Glide.h"
 
+inline namespace vxdsp {
+
 CSampleDelay::CSampleDelay(float fFs, bool bMonoInput, long lChannels, long lLongest)
     : CBasicFX(fFs, bMonoInput ? 1 : lChannels, lChannels, nullptr, 0),
       m_vDelays(size_t(lChannels), CFadingDelay(lLongest, CGlide::Frames(20.0f, fFs)))
@@ -43,4 +45,5 @@ long CSampleDelay::RegionGate() const
     for (const CFadingDelay& delay : m_vDelays)
         l = std::max(l, delay.Delay());
     return l;
+}
 }

@@ -3,6 +3,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Delays every channel by whole samples of its own: to align them, or to look ahead. A new delay cross-fades. Belongs
 // to the audio thread.
 class CSampleDelay : public CBasicFX
@@ -21,3 +23,4 @@ public:
 private:
     std::vector<CFadingDelay> m_vDelays;
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/delay/SampleDelay.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -146,5 +148,6 @@ private:
     std::unique_ptr<CSampleDelay> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCSampleDelayShell() { return new CSampleDelayShell; }

@@ -4,6 +4,8 @@
 #include "framework/Smoothing.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kLongest = 4.0f, kGlideMs = 20.0f;
 
 CStereoDelay::TDelay::TDelay(float fFs) : m_Line(long(kLongest * fFs) - 1, CGlide::Frames(kGlideMs, fFs))
@@ -149,4 +151,5 @@ void CStereoDelay::ProcessPiece(float* const* ppIn, float* const* ppOut, long lF
     const int iFirst = ppOut[0] == ppIn[1]; // one input for both sides: the output in its buffer comes last
     for (int d : { iFirst, 1 - iFirst })
         aMix[d].Mix(ppIn[d], aaWet[d], ppOut[d], lFrames);
+}
 }

@@ -3,6 +3,8 @@
 #include "dsp/glide/Glide.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Two delays of up to two seconds (synced: four), one a side, that feed themselves and each other through a band pass.
 // All of it belongs to the audio thread. A new time cross-fades, the levels glide.
 class CStereoDelay : public CBasicFX
@@ -46,3 +48,4 @@ private:
     bool m_bFresh = true; // nothing was played since the reset
     float m_fBPM = 120.0f;
 };
+}

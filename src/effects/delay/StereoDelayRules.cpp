@@ -3,6 +3,8 @@
 #include "params/CTRLMenu.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CDEPStereoLink::CDEPStereoLink(CPlugInShell* pShell, long lSwitch, long lInverter) : CDEPDependency(Need(pShell))
@@ -141,4 +143,5 @@ long CDEPRoutingPreset::Recognise() const
             return long(n) + 1;
     }
     return 0;
+}
 }

@@ -4,6 +4,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Moves the parameters of the left and right side together and keeps their distance, while one of two switches is on
 // but not both. A change while they aren't linked, and every release of the mouse, sets the distance anew. Automation
 // moves each by itself: the host has recorded both.
@@ -46,3 +48,4 @@ private:
 
     TShared<float> m_fSum{ 0.0f }; // of the amounts
 };
+}

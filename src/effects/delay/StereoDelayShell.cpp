@@ -9,6 +9,8 @@
 #include <cstring>
 #include <limits>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -274,5 +276,6 @@ private:
     std::unique_ptr<CStereoDelay> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCStereoDelayShell() { return new CStereoDelayShell; }

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kLongest = 5.0f, kGlideMs = 50.0f, kJumpMs = 20.0f;
 static constexpr long kBandStep = 8; // frames between designs of a moving filter
 static constexpr double kDiffuserLate = 1105.0 / 44100.0, kDiffuserRings = 0.3; // seconds
@@ -276,4 +278,5 @@ void CTapeDelay::RunSpread(TChannel& channel, const TRamp& spread, float* p, lon
     }
     channel.m_fAllpass1 = s1;
     channel.m_fAllpass2 = s2;
+}
 }

@@ -7,6 +7,8 @@
 #include <limits>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A tape echo: the head wanders with flutter and an LFO and glides to a new time. The echo is clipped softly and
 // filtered before it goes back onto the tape. A frozen tape goes round untouched. Belongs to the audio thread.
 class CTapeDelay : public CBasicFX
@@ -97,3 +99,4 @@ private:
     CGlide m_HighCut, m_LowCut;                                             // octaves
     bool m_bBandMoves = true;
 };
+}

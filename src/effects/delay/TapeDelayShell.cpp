@@ -4,6 +4,8 @@
 #include "params/LinkRules.h"
 #include "params/ScaleControllers.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -241,6 +243,7 @@ bool CTapeDelayShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& 
         }
     }
     return true;
+}
 }
 
 CPlugInShell* NewInstanceCTapeDelayShell() { return new CTapeDelayShell; }

@@ -1,6 +1,8 @@
 #include "effects/distortion/BassEnhancer.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 static constexpr float kLowest = 30.0f, kHighest = 150.0f; // Hz
 
 CBassEnhancer::CBassEnhancer(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs)
@@ -121,4 +123,5 @@ void CBassEnhancer::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
         for (long c = 0; c < m_lChannels; ++c)
             amount.Mix(m_apIn[c] + lOffset + i, m_aBass[c].data() + i, m_apOut[c] + lOffset + i, n);
     }
+}
 }

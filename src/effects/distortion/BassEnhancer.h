@@ -4,6 +4,8 @@
 #include "dsp/synthfilters/BQFilter.h"
 #include "effects/distortion/WaveShaper.h"
 
+inline namespace vxdsp {
+
 // Strengthens the low end of one or two channels: with a resonance that is limited or clipped, or with overtones that a
 // curve makes of the bass
 class CBassEnhancer final : public CGenXFade
@@ -45,3 +47,4 @@ private:
     const float m_fAttack, m_fRelease, m_fReturn; // steps per frame
     float m_fPeak = 0.0f, m_fGain = 1.0f, m_fGainStep = 0.0f;
 };
+}

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 long CBitcrusher::TSettings::Set(float fDrive, float fClipLevel, float fClipMode, float fBits, float fDownsampling)
 {
     CRangeCheck clamp;
@@ -145,4 +147,5 @@ void CBitcrusher::GetGraphic(TSettings const& settings, bool bOversampling, floa
         TChannel().Crush(settings, long(settings.m_fHold), !bOversampling, aSine, kGraphPoints);
     const int iCount = std::clamp(iPoints, 0, kGraphPoints);
     std::fill_n(std::copy_n(aSine, iCount, pOut), std::max(iPoints - iCount, 0), 0.0f);
+}
 }

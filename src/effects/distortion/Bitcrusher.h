@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Drives a sound into a limit that clips, wraps or folds it, rounds it to fewer bits and holds every value for several
 // frames. On request it does so at up to eight times the sample rate.
 class CBitcrusher : public CBasicFX
@@ -60,3 +62,4 @@ private:
     std::vector<CHistoryBuffer> m_vDry; // the dry sound, delayed like the oversampled one
     CAlignedBuffer<float> m_Wet;
 };
+}

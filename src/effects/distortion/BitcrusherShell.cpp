@@ -2,6 +2,8 @@
 #include "effects/distortion/Bitcrusher.h"
 #include "framework/GraphShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EBitcrusherParam : int { kDrive = 1, kClipLevel, kClipMode, kResolution, kDownsampling, kMix, kNumParams };
 } // namespace
@@ -97,8 +99,6 @@ private:
 };
 } // namespace
 
-CPlugInShell* NewInstanceCBitcrusherShell() { return new CBitcrusherShell; }
-
 static constexpr TParamRow kFineParams[] = {
     // index         kind                name            short     unit   min  max  positions preset format
     { kDrive,        EParamKind::Linear, "Drive",        "Drive",  "dB",  0,   50,  100, 6,   "%f", { .plus = true } },
@@ -141,5 +141,7 @@ private:
     }
 };
 } // namespace
+}
 
+CPlugInShell* NewInstanceCBitcrusherShell() { return new CBitcrusherShell; }
 CPlugInShell* NewInstanceCBitcrusher2Shell() { return new CBitcrusher2Shell; }

@@ -1,6 +1,8 @@
 #include "effects/distortion/DiodeClipper.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CDiodeClipper::CDiodeClipper(CProcData& procData, int iSize, float fSaturation, float fThermal, float fOhm)
     : CHermiteTableLookUp(procData, iSize, 1), m_dSaturation(fSaturation), m_dThermal(fThermal), m_dOhm(fOhm)
 {
@@ -24,4 +26,5 @@ CDiodeClipper::CDiodeClipper(CProcData& procData, int iSize, float fSaturation, 
 double CDiodeClipper::InputFor(double dVolts) const
 {
     return dVolts + m_dOhm * 2.0 * m_dSaturation * std::sinh(dVolts / m_dThermal);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/spectral/TableLookUp.h"
 
+inline namespace vxdsp {
+
 // Two diodes back to back behind a resistor: the voltage across them as a function of the input voltage, which is
 // scaled so that 1 gives 1 V
 class CDiodeClipper final : public CHermiteTableLookUp
@@ -14,3 +16,4 @@ private:
 
     const double m_dSaturation, m_dThermal, m_dOhm;
 };
+}

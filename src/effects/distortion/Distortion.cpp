@@ -4,6 +4,8 @@
 #include "framework/Interpolator.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 namespace {
 // The output level that compensates a drive, both in dB
 struct TDriveCompensation
@@ -80,4 +82,5 @@ long CDistortion::OnProcess(TProcessInfo* pInfo)
         wet.Mix(pInfo->m_ppInputs[c], m_aWet, pInfo->m_ppOutputs[c], lFrames);
     }
     return lFrames;
+}
 }

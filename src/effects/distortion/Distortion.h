@@ -4,6 +4,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Drives the sound into a curve, softens it with a low-pass and mixes it with the dry sound. Every setting glides.
 class CDistortion : public CBasicFX
 {
@@ -35,3 +37,4 @@ class COverdrive final : public CDistortion
 public:
     COverdrive(float fFs, long lChannels) : CDistortion(fFs, lChannels, kSoft) {}
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static long Checked(long lMaxFrames)
 {
     if (lMaxFrames == 0)
@@ -112,4 +114,5 @@ long CDistortion2FX::OnProcess(TProcessInfo* pInfo)
         dry.Add(apDry[c] - GetProcessDelay(), pInfo->m_ppOutputs[c], lFrames);
     }
     return lFrames;
+}
 }

@@ -5,6 +5,8 @@
 #include "effects/distortion/VariDistortion.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Five distortions for one or two channels: the three types of CVariDistortion, and two tube amplifiers. With an
 // amplifier, the dry sound is as late as the wet one.
 class CDistortion2FX final : public CBasicFX
@@ -39,3 +41,4 @@ private:
     CHistoryBuffer m_aDry[kChannels];
     CAlignedBuffer<float> m_aWet[kChannels];
 };
+}

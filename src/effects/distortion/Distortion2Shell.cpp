@@ -3,6 +3,8 @@
 #include "effects/distortion/Distortion2FX.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EDistortion2Param : int { kPreGain = 1, kDrive, kTone, kType, kLevel, kMix, kLevelCompensation, kNumParams };
 } // namespace
@@ -101,5 +103,6 @@ private:
     long m_lType = P::kGrowl; // the one that is heard
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCDistortion2Shell() { return new CDistortion2Shell; }

@@ -2,6 +2,8 @@
 #include "effects/distortion/Distortion.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 // Settings and automation store these numbers
 enum EDistortionParam : int { kDrive = 1, kTone, kOutput, kCompensation, kCompensationMode, kNumParams };
@@ -91,6 +93,7 @@ private:
     std::unique_ptr<CDistortion> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCDistortionShell() { return new CDistortionShell(kDistortion); }
 CPlugInShell* NewInstanceCOverdriveShell() { return new CDistortionShell(kOverdrive); }

@@ -3,6 +3,8 @@
 #include "dsp/blocks/dynamics/MaxWindow.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CEnergizerFX::CEnergizerFX(float fFs, long lChannels, long lMaxFrames, float fMaxLookahead)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_lMaxLookahead(LookaheadFrames(fMaxLookahead, fFs)),
       m_Gain(CGlide::Frames(20.0f, fFs), 1.0f),
@@ -94,4 +96,5 @@ long CEnergizerFX::OnProcess(TProcessInfo* pInfo)
     for (long c = 0; c < m_lNumOutputs; ++c)
         Vec::Mul(pInfo->m_ppOutputs[c], m_Gains.data(), pInfo->m_ppOutputs[c], Vec::TLen(lFrames));
     return lFrames;
+}
 }

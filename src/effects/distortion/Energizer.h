@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // A gain into a limiter at full scale that looks ahead: the gain that the loudest sample within the look-ahead needs is
 // averaged over the same time, so that it arrives there smoothly. All channels share it.
 class CEnergizerFX final : public CBasicFX
@@ -36,3 +38,4 @@ private:
     float m_fEnvelope = 1.0f;
     CAlignedBuffer<float> m_Work, m_Gains, m_Loudest, m_Faded;
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/distortion/Energizer.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 using P = CEnergizerFX; // a parameter's index is its number in the engine
 
 static constexpr float kMaxLookahead = 50.0f;
@@ -45,5 +47,6 @@ private:
     std::unique_ptr<CEnergizerFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCEnergizerShell() { return new CEnergizerShell; }

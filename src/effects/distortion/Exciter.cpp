@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <complex>
 
+inline namespace vxdsp {
+
 namespace {
 // Critically damped, 10 kHz at the high rate
 struct TLowPass
@@ -139,4 +141,5 @@ long CExciter::OnProcess(TProcessInfo* pInfo)
             channel = TChannel();
     }
     return lFrames;
+}
 }

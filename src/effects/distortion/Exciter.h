@@ -4,6 +4,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Adds overtones: sound above a frequency goes through a curve at eight times the sample rate, and a high-pass takes
 // away what the curve has made below this frequency
 class CExciter final : public CBasicFX
@@ -40,3 +42,4 @@ private:
     float m_aaBeforeStates[2][4];
     float m_aaBehind[3][2 + kOver]; // the last sample and both states from the states and the eight inputs
 };
+}

@@ -2,6 +2,8 @@
 #include "framework/GraphShell.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 namespace {
 enum EExciterParam : int { kFrequency = 1, kColor, kHarmonics, kDry, kNumParams };
 } // namespace
@@ -73,5 +75,6 @@ private:
     int32_t m_aAsked[2] = { -1, -1 };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCExciterShell() { return new CExciterShell; }

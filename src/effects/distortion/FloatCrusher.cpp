@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+inline namespace vxdsp {
+
 CFloatCrusher::CFloatCrusher(float fFs, long lChannels)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, 0), m_Amount(CGlide::Frames(20.0f, fFs), 1.0f)
 {}
@@ -33,4 +35,5 @@ long CFloatCrusher::OnProcess(TProcessInfo* pInfo)
         }
     }
     return n;
+}
 }

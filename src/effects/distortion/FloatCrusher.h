@@ -2,6 +2,8 @@
 #include "dsp/glide/Glide.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Cuts the lowest bits off the samples' mantissas and plays the difference, made as loud as the sound
 class CFloatCrusher final : public CBasicFX
 {
@@ -18,3 +20,4 @@ private:
     uint32_t m_uMask = ~0u;
     CGlide m_Amount;
 };
+}

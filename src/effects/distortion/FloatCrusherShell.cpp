@@ -1,6 +1,8 @@
 #include "effects/distortion/FloatCrusher.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 // The engine knows the first two by the same numbers. The others have always been there and done nothing.
 enum EFloatCrusherParam : int { kCrush = 1, kDry, kError, kCutoff, kResonance, kFilterMode, kNumParams };
@@ -42,5 +44,6 @@ private:
     std::unique_ptr<CFloatCrusher> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCFloatCrusherShell() { return new CFloatCrusherShell; }

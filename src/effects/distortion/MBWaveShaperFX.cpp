@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CMBWaveShaperFX::CMBWaveShaperFX(float fFs, long lChannels, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 32.0f / 44000.0f),
       m_Crossover(m_ProcData, lChannels, kBands), m_aShaper{ CWaveShaper(m_ProcData), CWaveShaper(m_ProcData),
@@ -124,3 +126,4 @@ long CMBWaveShaperFX::OnProcess(TProcessInfo* pInfo)
 }
 
 void CMBWaveShaperFX::TickleMemory() { m_PostFilter.TickleMemory(); }
+}

@@ -5,6 +5,8 @@
 #include "effects/distortion/WaveShaper.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Splits the sound into three bands, sends each through a waveshaper of its own and adds them up again. Filters behind
 // the waveshapers can take away the overtones that lie outside their bands.
 class CMBWaveShaperFX final : public CBasicFX
@@ -49,3 +51,4 @@ private:
     float m_afFilterOffset[kBands] = {};         // octaves
     bool m_abOversampling[kBands] = {};
 };
+}

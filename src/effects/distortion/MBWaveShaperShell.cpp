@@ -3,6 +3,8 @@
 #include "effects/distortion/WaveShaperTypes.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 // A parameter's index is its number in the engine
 using P = CMBWaveShaperFX;
 
@@ -101,5 +103,6 @@ private:
     std::unique_ptr<CMBWaveShaperFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCMBWaveShaperShell() { return new CMBWaveShaperShell; }

@@ -5,6 +5,8 @@
 #include "effects/mastering/Denoise.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EMicEnhancerParam : int {
     kDenoise = 1, kMicCorrection = 4, kMicModel, kVoiceEnhance = 9, kEnhanceMode, kNumParams
@@ -188,5 +190,6 @@ private:
     CGlide m_Level;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCMicEnhancerShell() { return new CMicEnhancerShell; }

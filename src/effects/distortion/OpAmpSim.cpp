@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 COpAmpSim::COpAmpSim(float fFs, long lChannels, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_Oversampler(kOver, lChannels, lMaxFrames)
 {
@@ -223,4 +225,5 @@ long COpAmpSim::OnProcess(TProcessInfo* pInfo)
         aSettings[kOutputGain].Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], lFrames);
     }
     return lFrames;
+}
 }

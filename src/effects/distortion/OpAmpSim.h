@@ -5,6 +5,8 @@
 #include "platform/AlignedBuffer.h"
 #include "platform/Lanes.h"
 
+inline namespace vxdsp {
+
 // An operational amplifier with feedback, at eight times the sample rate: its input stage saturates, its output has a
 // limited slew rate, and the supply limits its voltage
 class COpAmpSim final : public CBasicFX
@@ -43,3 +45,4 @@ private:
     TFloat4 m_vDifference{}, m_vCommon{}, m_vOut{}; // volts, a channel in each of two lanes
     CAlignedBuffer<float> m_aInput[kMaxChannels];   // at the high rate
 };
+}

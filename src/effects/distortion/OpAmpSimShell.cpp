@@ -1,6 +1,8 @@
 #include "effects/distortion/OpAmpSim.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 using P = COpAmpSim; // a parameter's index is one more than its number in the engine
 
 static constexpr TParamRow kParams[] = {
@@ -45,5 +47,6 @@ private:
     std::unique_ptr<COpAmpSim> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCOpAmpSimShell() { return new COpAmpSimShell; }

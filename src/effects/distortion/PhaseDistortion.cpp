@@ -4,6 +4,8 @@
 #include <bit>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CPhaseDistortion::CPhaseDistortion(float fFs, long lChannels, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L),
       m_vChannels(size_t(lChannels)), m_LowPassed(size_t(lMaxFrames))
@@ -93,4 +95,5 @@ long CPhaseDistortion::OnProcess(TProcessInfo* pInfo)
         }
     }
     return n;
+}
 }

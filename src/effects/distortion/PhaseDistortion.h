@@ -6,6 +6,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A short delay whose time follows the sound itself, through a resonant low-pass: low and loud sounds bend the phase of
 // everything else
 class CPhaseDistortion final : public CBasicFX
@@ -39,3 +41,4 @@ private:
     CGlide m_Cutoff;                                           // octaves above 1 Hz
     CAlignedBuffer<float> m_LowPassed;
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/distortion/PhaseDistortion.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EPhaseDistortionParam : int {
     kMix = 1, kIntensity, kDelay, kCutoff, kResonance, kMonitor, kPhaseReverse, kNumParams
@@ -71,5 +73,6 @@ private:
     std::unique_ptr<CPhaseDistortion> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCPhaseDistortionShell() { return new CPhaseDistortionShell; }

@@ -3,6 +3,8 @@
 #include "dsp/Units.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The feedback network: two legs to ground, and a capacitor
 static constexpr float kLowLeg = 560.0f, kBothLegs = 43.36079f, kFarad = 1e-10f;
 
@@ -106,4 +108,5 @@ long CProconRat::OnProcess(TProcessInfo* pInfo)
             dry.Add(m_vDry[c].data() + (m_bDelaysDry ? 0 : m_vPast[c].size()), pInfo->m_ppOutputs[c], lFrames);
     }
     return lFrames;
+}
 }

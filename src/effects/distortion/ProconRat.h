@@ -5,6 +5,8 @@
 #include "effects/distortion/DiodeClipper.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // A distortion pedal: an amplifier that leaves the bass clean, a pair of diodes at four times the rate, and a low-pass.
 // Amplifiers use the diodes alone.
 class CProconRat final : public CBasicFX
@@ -38,3 +40,4 @@ private:
     float m_fMix = 1.0f, m_fDrive = 1.0f, m_fOutput = 1.0f;
     bool m_bDiodesOnly = false;
 };
+}

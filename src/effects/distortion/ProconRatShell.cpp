@@ -2,6 +2,8 @@
 #include "effects/distortion/ProconRat.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EProconRatParam : int { kDrive = 1, kTone, kOutput, kDiodesOnly, kMix, kNumParams };
 } // namespace
@@ -47,5 +49,6 @@ private:
     std::unique_ptr<CProconRat> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCProconRatShell() { return new CProconRatShell; }

@@ -3,6 +3,8 @@
 #include "effects/dynamics/AdLimit.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 struct TSpeakerCorrection
 {
@@ -81,5 +83,6 @@ private:
     std::unique_ptr<CAdLimit> m_pLimiter;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCSpeakerEnhancerShell() { return new CSpeakerEnhancerShell; }

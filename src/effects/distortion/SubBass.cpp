@@ -4,6 +4,8 @@
 #include "platform/VectorDSP.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CSubBass::CSubBass(float fFs, long lInputs, long lOutputs)
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, kMaxFrames), m_fRelease(SmoothingWeight(160.0f, fFs))
 {
@@ -95,4 +97,5 @@ long CSubBass::OnProcess(TProcessInfo* pInfo)
         Vec::Add(pInfo->m_ppOutputs[c], m_aSub, pInfo->m_ppOutputs[c], Vec::TLen(lFrames));
     }
     return lFrames;
+}
 }

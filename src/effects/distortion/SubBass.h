@@ -3,6 +3,8 @@
 #include "dsp/glide/Glide.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Adds tones below a sound. Two bands each find the pitch of a region of the input by its zero crossings, divide it by
 // a whole number and make a bass tone of it that is as loud as the region. Stereo channels share one generator.
 class CSubBass final : public CBasicFX
@@ -40,3 +42,4 @@ private:
     CBand m_HighBand, m_LowBand;
     float m_aIn[kMaxFrames], m_aTone[kMaxFrames], m_aSub[kMaxFrames];
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/distortion/SubBass.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ESubBassParam : int {
     kDry = 1, kFreqMix, kRatioHigh, kRatioLow, kCenterHigh, kBandwidthHigh, kCenterLow, kBandwidthLow, kWet, kNumParams
@@ -57,5 +59,6 @@ private:
     std::unique_ptr<CSubBass> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCSubBassShell() { return new CSubBassShell; }

@@ -7,6 +7,8 @@
 #include <type_traits>
 #include <utility>
 
+inline namespace vxdsp {
+
 // The weight of a one-pole low-pass
 static float Weight(float fHz, float fFs) { return float(-std::expm1(-2.0 * M_PI * double(fHz) / double(fFs))); }
 
@@ -232,4 +234,5 @@ void CTS9Simple::Core(float* pIn, float* pOut, long lFrames, long lChannel)
         s.m_fShelf += s.m_fShelf2 * fRest;
     }
     m_vChannels[lChannel] = std::isfinite(s.m_fLowPass + s.m_fShelf + s.m_fLow + s.m_fClip) ? s : TState();
+}
 }

@@ -4,6 +4,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 // An overdrive stage: high-pass, oversampled clipper with a low-pass across it, clean share, low-pass and high shelf.
 // Parameters glide.
 class CTS9Distortion : public CBasicFX
@@ -74,3 +76,4 @@ private:
     float m_fOffset = 1.0f, m_fHighPass = 0.0f, m_fClipFilter = 0.0f, m_fLowPass = 0.0f, m_fShelf1 = 0.0f,
           m_fShelf2 = 0.0f;
 };
+}

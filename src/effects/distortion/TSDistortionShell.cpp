@@ -2,6 +2,8 @@
 #include "effects/distortion/TS9Distortion.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ETSDistortionParam : int {
     kClipDrive = 1, kClipTone, kClipSymmetry, kMix, kClipFilter, kLowPass, kShelfGain, kShelfFreq, kInputGain,
@@ -69,5 +71,6 @@ private:
     std::unique_ptr<CTS9Distortion> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCTSDistortionShell() { return new CTSDistortionShell; }

@@ -3,6 +3,8 @@
 #include "effects/distortion/WaveShaperCurves.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 namespace {
 struct TVariDistortionType
 {
@@ -123,4 +125,5 @@ void CVariDistortion::Process()
     m_DeEmphasis.Run(pWet, pWet, m_Work.data(), n);
     m_Level.Next(n).Scale(pWet, pWet, n);
     m_Mix.Next(n).Mix(m_pInput, pWet, m_pOutput, n);
+}
 }

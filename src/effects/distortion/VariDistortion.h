@@ -4,6 +4,8 @@
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // One channel through two inverting gain stages with an uneven curve. The tone is lifted before them and taken back
 // behind, so it changes the distortion more than the sound. Small sounds keep their level, whatever the drive.
 class CVariDistortion final : public CGen
@@ -64,3 +66,4 @@ private:
     CGlide m_Mix, m_Level;
     CAlignedBuffer<float> m_Wet, m_Work;
 };
+}

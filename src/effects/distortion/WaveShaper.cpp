@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 template <class F> auto CWaveShaper::WithCurve(eWSType eType, F&& f)
 {
     switch (eType) {
@@ -215,4 +217,5 @@ void CWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
             m_State = to;
         });
     }
+}
 }

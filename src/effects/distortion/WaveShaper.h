@@ -3,6 +3,8 @@
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // Sends one or two channels through a curve, with a gain before it, a compensation that keeps the loudness at a
 // reference level, a mix with the dry signal, and twice the sample rate on request
 class CWaveShaper : public CGen
@@ -85,3 +87,4 @@ private:
     float m_aaafPast[2][3][kLatency] = {};
     CAlignedBuffer<float> m_aRow[3];
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The curves of the waveshaper. MapGain and MapShape turn the engine's settings into the curve's own, which glide; Set
 // takes them, and the call operator shapes a sample. The curves are measured for their loudness at a level that can be
 // set, the sines at a fixed one.
@@ -225,3 +227,4 @@ struct CWSQuantec : TWaveShaperCurve
         return 2.358552f * p + 0.0011369946f;
     }
 };
+}

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 // The waveshaper: the cutoff is its input scale, the mode its curve
 class CMMWaveShaper final : public CMMFilterType
@@ -106,3 +108,4 @@ void CMMQuasarWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
 }
 
 CMMFilterType* NewFilterModelQuasarWaveShaper(const TMMFilterArgs& args) { return new CMMQuasarWaveShaper(args); }
+}

@@ -3,6 +3,8 @@
 #include "framework/PlugInShell.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EWaveShaperParam : int {
     kType = 1, kInputScale, kRefLevel, kShape, kDry, kWet, kOversampling, kOptimizedCore, kLevelCompensation, kNumParams
@@ -81,5 +83,6 @@ private:
     std::unique_ptr<CWaveShaper> m_pShaper;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCWaveShaperShell() { return new CWaveShaperShell; }

@@ -2,6 +2,8 @@
 #include "params/CTRLController.h"
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 // The curves of CWaveShaper as menus offer them. The last entry has never had a name; it counts as "Off".
 inline constexpr TParamEntry kWaveShaperTypes[] = {
     { "Off" }, { "Tanh" }, { "Sine" }, { "LinCube" }, { "Tube" }, { "Sine2" }, { "Squared" }, { "Diode" }, { "5thSoftClip" },
@@ -13,3 +15,4 @@ inline constexpr TParamEntry kWaveShaperTypes[] = {
 inline constexpr TParamMore kOversamplingSwitch = { .flags = CCTRLController::kFlagSwitch,
                                                     .softMute = true,
                                                     .menu = { { "Off", 1 }, { "On", 2 } } };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CAdLimit::CAdLimit(float fFs, long lChannels, long lMaxFrames, bool bTruePeakCapable)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L),
       m_HighPass(int(std::max(lChannels, 1L)), 1, m_ProcData, false, false),
@@ -325,4 +327,5 @@ CAdLimit::TLevels const* CAdLimit::GetLevelsForUI()
     m_Levels.m_fOptimalOffset = GetOptimalOffset();
     m_Levels.m_uValid = 1;
     return &m_Levels;
+}
 }

@@ -5,6 +5,8 @@
 #include "effects/dynamics/LimiterMeters.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Limits by bending whole half-waves, the stretches between two zero crossings. Those that exceed full scale pass
 // x / (1 + k |x|), which puts their peak at full scale and leaves the waveform alone near zero. Thanks to a look-ahead
 // of 20 to 200 ms the peak is known before the half-wave plays.
@@ -88,3 +90,4 @@ private:
     long m_lFaded = 0, m_lFilling = 0;
     TLevels m_Levels{};
 };
+}

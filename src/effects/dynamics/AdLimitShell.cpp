@@ -6,6 +6,8 @@
 #include "params/NumberText.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -199,5 +201,6 @@ private:
     bool m_bIndicatorsCleared = false;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCAdLimitShell() { return new CAdLimitShell; }

@@ -1,5 +1,7 @@
 #include "effects/dynamics/GateBaseShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EAspengateParam : int { kThreshold = 1, kAttack, kHold, kRelease, kLookahead, kNumParams };
 } // namespace
@@ -47,5 +49,6 @@ private:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCAspengateShell() { return new CAspengateShell; }

@@ -2,6 +2,8 @@
 #include "framework/Gen.h"
 #include "framework/ProcessInfo.h"
 
+inline namespace vxdsp {
+
 namespace FX {
 // A gate for places that only offer a threshold, a button to learn the threshold, and a choice of releases
 class AutoNoiseGate
@@ -32,3 +34,4 @@ public:
     virtual void SetReleaseTime(float fMilliseconds) = 0;
     virtual void Coefficients(const TGateSettings& settings) = 0; // see CNoisegateFX
 };
+}

@@ -2,6 +2,8 @@
 #include "effects/dynamics/Noisegate.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 AutoNoiseGateFX::AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lMaxFrames,
                                  std::unique_ptr<ILevelMeter> pMeter, std::unique_ptr<INoisegate> pGate)
     : m_ProcData(lMaxFrames, fFs, 1L), m_pMeter(std::move(pMeter)), m_pGate(std::move(pGate)), m_lChannels(lInputs)
@@ -55,4 +57,5 @@ void AutoNoiseGateFX::Process(TProcessInfo const& info)
     if (m_pGate->IsOpen())
         SetDynamicReleaseTime();
     m_pGate->Process();
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/Shared.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Uses its own input as the key. In automatic release mode a sound that is well above the threshold is cut off fast
 // when it stops, and one near the threshold fades out.
 class AutoNoiseGateFX final : public FX::AutoNoiseGate
@@ -35,3 +37,4 @@ private:
     TShared<ReleaseMode> m_eReleaseMode{ kAutomatic };
     long m_lChannels;
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/dynamics/ClipCompressor.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 using Param = CCompressorBase;
 
 CClipComp::CClipComp(CProcData& procData, long lChannels, long lMaxFrames, bool bLowOversampling)
@@ -134,4 +136,5 @@ void CBAComp::Process()
     m_pModel->Process();
     for (long c = 0; c < m_lChannels; ++c)
         Vec::Mul(m_apIn[c], m_Gains.data(), m_apOut[c], uFrames);
+}
 }

@@ -4,6 +4,8 @@
 #include "effects/dynamics/Compressor.h"
 #include "effects/dynamics/TableCompressor.h"
 
+inline namespace vxdsp {
+
 // A clipping stage in front of a compressor, as in tape paths
 class CClipComp : public CTapeCompressor
 {
@@ -65,3 +67,4 @@ private:
     CAlignedBuffer<float> m_Sum, m_Gains;
     std::unique_ptr<CCompressorClassA> m_pModel;
 };
+}

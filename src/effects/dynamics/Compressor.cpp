@@ -11,6 +11,8 @@
 #include <stdexcept>
 #include <utility>
 
+inline namespace vxdsp {
+
 using Param = CCompressorBase;
 
 CCompressor::CCompressor(float fFs, long lSideChains, long lChannels, CBasicFXHost* pHost, long lMaxFrames,
@@ -503,4 +505,5 @@ void CCompressor::Post(long lPosition)
         post(m_Meters.m_ReductionDb, GetGainReduction(0));
     if (isShown(m_Meters.m_SideChain))
         post(m_Meters.m_SideChain, m_vChannels[0].m_Key.Take());
+}
 }

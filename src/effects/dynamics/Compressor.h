@@ -10,6 +10,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The compressor. Every channel has one of nine circuit models, a side chain with a filter, a second harmonic, a dry
 // share and meters; linked channels share one gain. Side-chain inputs follow the main ones. Everything may be set on
 // any thread.
@@ -145,3 +147,4 @@ private:
     THandOver<TLinks> m_Links;
     CAlignedBuffer<float> m_Dry, m_Work;
 };
+}

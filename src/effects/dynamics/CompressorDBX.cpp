@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CCompressorDBX::CdbxGainRedCurve::CdbxGainRedCurve(CProcData& procData, float fMinDb, float fMaxDb, float fVoltsPerDb)
     : CHermiteTableLookUp(procData, kPoints, 1), m_fMin(fMinDb), m_fMax(fMaxDb), m_fScale(1.0f / (fMaxDb * fVoltsPerDb))
 {
@@ -109,4 +111,5 @@ void CCompressorDBX::GainRedCurve(float* pGains, float* pLevels, long lCount)
                                                  m_fOffset / CRmsLevelDetector::Sensivity());
     if (m_bLimiter && lCount != 1)
         LimiterGainRedCurve(pGains, pLevels, lCount);
+}
 }

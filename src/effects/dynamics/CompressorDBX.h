@@ -4,6 +4,8 @@
 #include "platform/HandOver.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // "Classic VCA": an analogue RMS detector in front of a gain curve over the level in dB. Attack and release come from
 // the detector alone.
 class CCompressorDBX final : public CCompressorBase
@@ -49,3 +51,4 @@ private:
     const bool m_bFixedKnee;
     TShared<float> m_fOffset{ 0.0f }; // volts
 };
+}

@@ -10,6 +10,8 @@
 #include "platform/Forever.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using Param = CCompressorBase;
 
@@ -347,5 +349,6 @@ private:
     TCurve m_Curve;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCCompressorShell() { return new CCompressorShell; }

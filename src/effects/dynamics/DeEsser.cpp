@@ -5,6 +5,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CDeEsser::CDeEsser(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames)
     : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames),
       m_lChannels(lInputs == lOutputs && lInputs <= 2 ? lInputs : 0), m_ProcData(lMaxFrames, fFs, 1L),
@@ -154,4 +156,5 @@ long CDeEsser::OnProcess(TProcessInfo* pInfo)
         m_pSyncValues->Post(kLevel, m_fShownLevel, pInfo->m_lPosition + lFrames);
     }
     return lFrames;
+}
 }

@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include "platform/SyncValues.h"
 
+inline namespace vxdsp {
+
 // Turns sibilance down. It measures a filtered copy of the signal, absolutely or relative to the whole signal. The dB
 // above the threshold are taken off either the sibilant band or the whole signal. Mono, or stereo with one gain.
 class CDeEsser final : public CBasicFX
@@ -49,3 +51,4 @@ private:
     bool m_bWide = false, m_bSolo = false, m_bAbsolute = false, m_bStarts = true, m_bReduces = false;
     float m_fShownReduction = 0.0f, m_fShownLevel = -100.0f; // of the last block, dB
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <complex>
 
+inline namespace vxdsp {
+
 static constexpr long kStep = 16;                                // frames between steps of the gliding filters
 static constexpr float kOnAbove = 1.4f, kOffBelow = 1.0f / 1.4f; // detector's level relative to the whole signal
 
@@ -132,4 +134,5 @@ float CDeEsserLegacy::GetResponse(TDesign const& design, bool bSuppressor, float
     const std::complex<double> s(0.0, std::tan(0.5 * double(fAngle)) / band.m_fTan),
         h = double(band.m_fDamping) * s / (s * s + double(band.m_fDamping) * s + 1.0);
     return 20.0f * float(std::log10(std::max(std::abs(bSuppressor ? 1.0 + double(design.m_fDepth) * h : h), 1e-10)));
+}
 }

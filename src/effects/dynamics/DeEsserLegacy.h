@@ -2,6 +2,8 @@
 #include "framework/BasicFX.h"
 #include "platform/Lanes.h"
 
+inline namespace vxdsp {
+
 // Cuts a band out of the signal while the detector's band stands out from the whole. Each channel listens and cuts on
 // its own.
 class CDeEsserLegacy final : public CBasicFX
@@ -60,3 +62,4 @@ private:
     EMonitor m_eMonitor = kOff;
     bool m_bStarts = true;
 };
+}

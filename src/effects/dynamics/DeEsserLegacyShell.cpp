@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum EDeEsserLegacyParam : int {
     kSuppression = 1, kSensitivity, kSuppressionFrequency, kDetectorFrequency, kSmoothing, kMonitor, kNumParams
@@ -103,5 +105,6 @@ private:
     long m_lWidth = 0, m_lHeight = 0;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCDeEsserLegacyShell() { return new CDeEsserLegacyShell; }

@@ -2,6 +2,8 @@
 #include "framework/MeterInfo.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -98,5 +100,6 @@ private:
     CSyncValues m_Meters{ this };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCDeEsserShell() { return new CDeEsserShell; }

@@ -3,6 +3,8 @@
 #include "dsp/blocks/delay/DelayLine.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CDynAmp::CDynAmp(float fFs, float fAttackMs, float fReleaseMs)
     : m_fFs(fFs), m_vRing(size_t(std::max(std::lround(fFs * 0.001f * fAttackMs), 1L)))
 {
@@ -117,4 +119,5 @@ float CDynAmp::FuncY(float x, int iType, float fExponent) const
     constexpr auto kPi = float(M_PI);
     const float fBase = iType == 2 ? 0.5f + 0.5f * std::atan(kPi * (x - 0.5f)) : 0.5f - 0.5f * std::cos(kPi * x);
     return std::pow(fBase, 1.0f + (fExponent < 0.0f ? m_fExponent : fExponent));
+}
 }

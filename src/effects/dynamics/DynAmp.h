@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+inline namespace vxdsp {
+
 // An amplitude that follows the peak of the last few samples: it reaches a new peak within the attack and then falls.
 // For callers outside the library.
 class CDynAmp
@@ -51,3 +53,4 @@ private:
     std::vector<float> m_vRing;
     long m_lWrite = 0;
 };
+}

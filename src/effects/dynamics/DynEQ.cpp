@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 // From 20 Hz to 20 kHz, evenly in octaves
 static std::vector<float> GraphFreqs(int iPoints)
 {
@@ -214,4 +216,5 @@ float* CDynEQ::GetGraphData(int iWhich, int iCount, float fScale, float fPreview
         m_Target.GetGraphData(vCurve.data(), iCount, fScale, fPreviewGaindB != 0.0f ? fPreviewGaindB : m_fGain.Get());
     Vec::Scale(vCurve.data(), fScale, vCurve.data(), Vec::TLen(iCount));
     return vCurve.data();
+}
 }

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <vector>
 
+inline namespace vxdsp {
+
 // One band of a dynamic equaliser, mono or stereo. It listens to a filtered copy of the signal or of a key and turns
 // the dB above a threshold into the gain of one filter. The audio is delayed by the attack, so that the gain has
 // arrived when the peak plays. A new gain is computed for each control block of the context, 16 or 32 frames; a call
@@ -105,3 +107,4 @@ private:
     float m_fOldGain = 0.0f, m_fOldShare = 0.0f;
     const float m_fGlide;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 CDynEQBands::CDynEQBands(float fFs, long lStep, int iChannels)
     : m_fFs(fFs), m_fGlide(SmoothingWeight(30.0f, fFs / float(lStep))), m_lStep(lStep), m_iChannels(iChannels),
       m_lRows(long(0.04f * fFs) / lStep + 2)
@@ -207,4 +209,5 @@ void CDynEQBands::Apply(float* const* ppSignals, long lFrames)
     for (int g = 0; g < m_iGroups; ++g)
         pGains[g] += float(lFrames) * pSteps[g];
     SumUp(ppSignals, lFrames);
+}
 }

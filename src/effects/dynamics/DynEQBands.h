@@ -4,6 +4,8 @@
 #include "platform/Lanes.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Many parallel bells of a dynamic equaliser, eight in a vector. Each listens to its band and changes the level of the
 // same band, by adding the band to the signal with a moving gain. The bands are spread evenly in octaves. One call
 // processes a control step or a part of it.
@@ -72,3 +74,4 @@ private:
     CAlignedBuffer<float> m_Levels; // dB with the tilt; a row for each of the last steps
     long m_lRows, m_lRow = 0;
 };
+}

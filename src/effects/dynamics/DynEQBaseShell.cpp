@@ -1,6 +1,8 @@
 #include "effects/dynamics/DynEQBaseShell.h"
 #include "framework/MeterInfo.h"
 
+inline namespace vxdsp {
+
 CDynEQBaseShell::CDynEQBaseShell(char const* pName, char const* pShortName, EPlugInID eID, float fRange)
     : CPlugInShell(pName, pShortName, pName, 0), m_fRange(fRange)
 {
@@ -111,4 +113,5 @@ void const* CDynEQBaseShell::GetSyncValueInfo(void const* pID)
     case 1: return MeterInfo("EQTargetGain", -24.0, 24.0, m_Meters.ID(CDynEQFX::kGain));
     default: return nullptr;
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/dynamics/DynEQFX.h"
 #include "effects/dynamics/SideChainLayouts.h"
 
+inline namespace vxdsp {
+
 // Base of the dynamic equalisers with one band and with many: the parameters below at the same indices, curves, meters,
 // and a preview of the full gain while a control is held
 class CDynEQBaseShell : public CPlugInShell
@@ -51,3 +53,4 @@ inline constexpr std::initializer_list<TParamPoint> kDynEQFreqs = { { 0, 30 },  
                                                                     { 350, 200 },   { 500, 500 },  { 600, 1000 },
                                                                     { 700, 2000 },  { 850, 5000 }, { 950, 10000 },
                                                                     { 1050, 15000 } };
+}

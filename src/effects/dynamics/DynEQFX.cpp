@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CDynEQFX::CDynEQFX(float fFs, long lKeys, long lChannels, long lMaxFrames, long lMaxBands, long lGraphPoints)
     : CBasicFX(fFs, lKeys + lChannels, lChannels, nullptr, lMaxFrames), m_lChannels(std::min(lChannels, 2L)),
       m_lStep(fFs < 50000.0f ? 16 : 32), m_ProcData(m_lStep, fFs, m_lStep),
@@ -127,4 +129,5 @@ float* CDynEQFX::GetGraphData(int iWhich, int iCount, float fScale, float fPrevi
             Vec::Max(m_vCurve.data(), pBand, m_vCurve.data(), uCount);
     }
     return m_vCurve.data();
+}
 }

@@ -5,6 +5,8 @@
 #include "platform/SyncValues.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Dynamic equaliser with one band that is set directly, or with many that are spread between two frequencies and share
 // one look-ahead
 class CDynEQFX final : public CBasicFX
@@ -41,3 +43,4 @@ private:
     std::unique_ptr<CDynEQBands> m_pBands;
     std::vector<float> m_vCurve;
 };
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Turns the level above the threshold into a gain, both in dB
 struct TDynEQGain
 {
@@ -19,3 +21,4 @@ struct TDynEQGain
     }
     bool operator==(TDynEQGain const&) const = default;
 };
+}

@@ -1,5 +1,7 @@
 #include "effects/dynamics/DynEQBaseShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -111,5 +113,6 @@ constexpr TParamRow CDynEQShell::kParams[15] = {
     { kGainMax,       EParamKind::Linear, "Gain Max",                "GainMax",   "dB", -42,  42,  420, -12, "%.1f" },
     { kCouple,        EParamKind::OnOff,  "Couple",                  "Couple",    "",   0,    0,   0,   0, "%f", { .flags = C::kFlagTakenOver } },
 };
+}
 
 CPlugInShell* NewInstanceCDynEQShell() { return new CDynEQShell; }

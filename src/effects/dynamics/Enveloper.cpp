@@ -4,6 +4,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // For a fall in about 40 ms
 static float PeakWeight(float fFs) { return 1.0f / (1.0f / std::tan(1.0f / (0.04f * fFs)) + 1.0f); }
 
@@ -139,4 +141,5 @@ long CEnveloper::OnProcess(TProcessInfo* pInfo)
         for (long c = 0; c < std::min(m_lNumInputs, m_lNumOutputs); ++c)
             Core(pInfo->m_ppInputs[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames, c);
     return pInfo->m_lFrames;
+}
 }

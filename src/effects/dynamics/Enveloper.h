@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Raises or lowers the attack and the decay of every sound. A fast peak follower is compared with one that rises
 // slowly, which tells an onset, and with one that falls slowly, which tells a decay. Stereo channels share one gain.
 class CEnveloper final : public CBasicFX
@@ -44,3 +46,4 @@ private:
     std::vector<TChannel> m_vChannels;
     float m_aPeaks[kChunk], m_aAttacks[kChunk], m_aReleases[kChunk], m_aGains[kChunk], m_aLevels[kChunk];
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/dynamics/Enveloper.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EEnveloperParam : int {
     kAttackTime = 1, kAttackGain, kReleaseTime, kReleaseGain, kThreshold, kLookahead, kOutLevel, kNumParams
@@ -59,5 +61,6 @@ private:
     std::unique_ptr<CEnveloper> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCEnveloperShell() { return new CEnveloperShell; }

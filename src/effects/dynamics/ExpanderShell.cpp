@@ -2,6 +2,8 @@
 #include "framework/MeterInfo.h"
 #include "effects/dynamics/SideChainLayouts.h"
 
+inline namespace vxdsp {
+
 using Param = CCompressorBase;
 
 namespace {
@@ -111,5 +113,6 @@ private:
     CSyncValues m_Meters{ this };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCExpanderShell() { return new CExpanderShell; }

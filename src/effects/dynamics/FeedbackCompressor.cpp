@@ -3,6 +3,8 @@
 #include "dsp/Units.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CFeedbackCompressor::OnReset()
 {
     m_fState = 0.0f;
@@ -213,4 +215,5 @@ void CCompressorOpto::GainRedCurve(float* pGains, float* pLevels, long lCount)
         pGains[p] = fGain;
     }
     FinishCurve(pGains, pLevels, lCount);
+}
 }

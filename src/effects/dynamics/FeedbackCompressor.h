@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/blocks/dynamics/CompressorBase.h"
 
+inline namespace vxdsp {
+
 // Base of the models whose detector hears the signal after the gain. It holds their common parameters and the excess
 // over the threshold, with a knee.
 class CFeedbackCompressor : public CCompressorBase
@@ -82,3 +84,4 @@ private:
     const float m_fFall, m_fRise;
     float m_fResistance = 0.0f, m_fOldExcess = 0.0f;
 };
+}

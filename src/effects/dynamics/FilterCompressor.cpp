@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 // A linked stereo compressor whose detector is smoothed by a 100 Hz low-pass
 class CMMCompressorPower
@@ -126,3 +128,4 @@ private:
 } // namespace
 
 CMMFilterType* NewFilterModelCompressor(const TMMFilterArgs& args) { return new CMMCompressor(args); }
+}

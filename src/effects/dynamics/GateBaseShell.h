@@ -2,6 +2,8 @@
 #include "dsp/blocks/dynamics/NoisegateFX.h"
 #include "effects/dynamics/SideChainLayouts.h"
 
+inline namespace vxdsp {
+
 // Base of the plug-ins around the gate core, CNoisegateFX. Each sets the core's values in UpdateGate.
 class CGateBaseShell : public CPlugInShell
 {
@@ -36,3 +38,4 @@ protected:
 private:
     TShared<long> m_lReportedDelay{ 0 };
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void ZUDOrarivo_CLimiter_HSX_Process(THSXLimiterKernel* p)
 {
     const uint32_t uMask = p->m_uRingMask >> 2;
@@ -68,4 +70,5 @@ void CHSXLimiter::Process(float* pLeft, float* pRight, unsigned long uFrames)
     m_Kernel.m_uFrames = uint32_t(uFrames);
     m_uPosition = (m_uPosition + uint32_t(uFrames)) & (s_iDelaySize - 1);
     ZUDOrarivo_CLimiter_HSX_Process(&m_Kernel);
+}
 }

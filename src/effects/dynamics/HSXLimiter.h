@@ -2,6 +2,8 @@
 #include <cstddef>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Values and state of the exported kernel. The layout is fixed.
 struct THSXLimiterKernel
 {
@@ -42,3 +44,4 @@ private:
     bool m_bNeedsReset = true;
     bool m_bBypass; // from the user's preferences
 };
+}

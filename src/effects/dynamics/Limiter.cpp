@@ -7,6 +7,8 @@
 #include <limits>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kPeakMargin = 1.0050251f; // the gain aims this much lower, at 0.995 of the ceiling
 static constexpr float kTruePeakMargin = 1.022f; // larger, because a moving gain can raise peaks between the samples
 
@@ -321,4 +323,5 @@ void CLimiter::MobixProcess(TProcessInfo* pInfo)
         Vec::Mul(channel.m_pNew - m_lDelay, m_Gains.data(), channel.m_pOut, uFrames);
         Vec::Clip(channel.m_pOut, -1.0f, 32767.0f / 32768.0f, channel.m_pOut, uFrames);
     }
+}
 }

@@ -11,6 +11,8 @@
 #include <algorithm>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Peak limiter with look-ahead and one gain for all channels. "Precision" searches the whole look-ahead for peaks and
 // lowers its gain on a straight line in dB, which arrives when the peak plays; it can find peaks between the samples
 // (true peaks), too. "Legacy" follows an envelope.
@@ -91,3 +93,4 @@ private:
     TShared<float> m_fBlockMinGain{ 1.0f }, m_fHeldMinGain{ 1.0f };
     CHSXLimiter m_Stereo;
 };
+}

@@ -1,5 +1,7 @@
 #include "effects/dynamics/LimiterFX.h"
 
+inline namespace vxdsp {
+
 CLimiterFX::CLimiterFX(float fFs, long lChannels, long lMaxFrames, bool bAllowTruePeak, bool bMobile)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L),
       m_Limiter(m_ProcData, int(lChannels), bAllowTruePeak), m_bMobile(bMobile)
@@ -66,4 +68,5 @@ void CLimiterFX::Post(long lEnd)
     m_pSyncValues->Post(M::kOutputLeft, fOut, lOut);
     m_pSyncValues->Post(M::kOutputRight, bStereo ? GetOutputLevel_dB(1) : fOut, lOut);
     m_pSyncValues->Post(M::kReduction, -GetGRPeakdB(), lEnd);
+}
 }

@@ -4,6 +4,8 @@
 #include "effects/dynamics/LimiterMeters.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // The limiter for whole blocks of a plug-in, with meters
 class CLimiterFX : public CBasicFX
 {
@@ -45,3 +47,4 @@ private:
     bool m_bMetered = false; // in the last block
     const bool m_bMobile;
 };
+}

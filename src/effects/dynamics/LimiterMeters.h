@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/MeterInfo.h"
 
+inline namespace vxdsp {
+
 // The live values of both limiters: levels of two channels and the reduction, in dB
 struct TLimiterMeters
 {
@@ -30,3 +32,4 @@ struct TLimiterMeters
         }
     }
 };
+}

@@ -3,6 +3,8 @@
 #include "framework/PlugInShell.h"
 #include "framework/TimedIdle.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -188,5 +190,6 @@ private:
     TShared<long> m_lReportedDelay{ -1 };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCLimiterShell() { return new CLimiterShell; }

@@ -8,6 +8,8 @@
 #include <bit>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 // A 4095th of full scale, as a logarithm to base 2: curves are flat below it
 static constexpr float kLowest = -11.99965f;
 static constexpr float kPerDb = 0.16609640f; // logarithm to base 2 of a gain of 1 dB
@@ -254,4 +256,5 @@ long CMBCompressor::OnProcess(TProcessInfo* pInfo)
     for (long c = 0; c < std::min(m_lNumOutputs, 4L); ++c)
         follow(m_aMasterPeaks[c], Vec::MaxMagnitude(pInfo->m_ppOutputs[c], Vec::TLen(lFrames)));
     return lFrames;
+}
 }

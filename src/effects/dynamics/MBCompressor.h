@@ -4,6 +4,8 @@
 #include "platform/Lanes.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Multiband compressor with four bands. Each has an expander below one threshold and a compressor above another; all
 // share one look-ahead. All channels, four at most, get the same gains. Parameters may change on any thread, and glide.
 class CMBCompressor : public CBasicFX
@@ -96,3 +98,4 @@ private:
     TBand m_aBands[kBands];
     TShared<float> m_aMasterPeaks[4], m_fMaxGain{ 0.0f };
 };
+}

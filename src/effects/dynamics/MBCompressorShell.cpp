@@ -4,6 +4,8 @@
 #include "framework/TimedIdle.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using TBand = CMBCompressor::tParameter;
 
@@ -304,5 +306,6 @@ private:
     float m_fMeterOffset = 0.0f;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCMBCompressorShell() { return new CMBCompressorShell; }

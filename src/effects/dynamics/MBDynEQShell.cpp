@@ -2,6 +2,8 @@
 #include "effects/dynamics/DynEQBaseShell.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -141,5 +143,6 @@ constexpr TParamRow CMBDynEQShell::kParams[15] = {
     { kGainMax,    EParamKind::Linear, "Gain Max",           "GainMax",   "dB", -24,  24,  240, -12, "%.1f" },
     { kBands,      EParamKind::Linear, "Bands",              "Bands",     "",   4,    64,  60,  64 },
 };
+}
 
 CPlugInShell* NewInstanceCMBDynEQShell() { return new CMBDynEQShell; }

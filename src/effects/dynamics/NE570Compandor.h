@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // An analogue companding cell: compresses 2:1 with the rectifier behind the gain, expands 1:2 with it in front.
 // For callers outside the library.
 class CNE570Compandor
@@ -35,3 +37,4 @@ private:
 
     float m_fPeriod, m_fWeight, m_fAverage = kUnity, m_fLastOutput = kUnity;
 };
+}

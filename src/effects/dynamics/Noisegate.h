@@ -3,6 +3,8 @@
 #include "effects/dynamics/AutoNoiseGate.h"
 #include "framework/BasicFXtoCGen.h"
 
+inline namespace vxdsp {
+
 // The noise gate, CNoisegateFX, as a node
 class Noisegate final : public INoisegate
 {
@@ -32,3 +34,4 @@ public:
 private:
     CBasicFXtoCGen<CNoisegateFX> m_Node;
 };
+}

@@ -2,6 +2,8 @@
 #include "framework/MeterInfo.h"
 #include <cstring>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -157,5 +159,6 @@ private:
     CSyncValues m_Activity{ this };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCNoisegateShell() { return new CNoisegateShell; }

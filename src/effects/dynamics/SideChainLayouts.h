@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 // Channel layouts with a side chain of the same kind as the input
 inline constexpr tIOConfig kMonoWithSideChain{ 5, 2, { kBusMono, kBusMono }, 1, { kBusMono } },
     kMonoToStereoWithSideChain{ 9, 2, { kBusMono, kBusMono }, 1, { kBusStereo } },
@@ -10,3 +12,4 @@ inline constexpr tIOConfig const* kSideChainIntoStereo[] = { &kMonoToStereoWithS
                                                              nullptr };
 inline constexpr tIOConfig const* kSideChainMonoToStereo[] = { &kMonoWithSideChain, &kMonoToStereoWithSideChain,
                                                                &kStereoWithSideChain, nullptr };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CSpectralGate::CSpectralGate(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames)
     : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames),
       m_vChannels(size_t(lInputs == lOutputs && (lInputs == 1 || lInputs == 2)
@@ -107,4 +109,5 @@ long CSpectralGate::OnProcess(TProcessInfo* pInfo)
 {
     Independent_Channel_Processing(pInfo);
     return pInfo->m_lFrames;
+}
 }

@@ -3,6 +3,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // A gate for the bins of a spectrum, for one or two channels. Inside a band, bins below a threshold get one gain and
 // bins above it another; the ranges below and above the band have fixed gains. The band's centre and width are
 // modulated.
@@ -43,3 +45,4 @@ private:
     float m_fLowerEdge = 0.0f, m_fUpperEdge = 0.0f, m_fCentreMod = 0.0f, m_fWidthMod = 0.0f; // bins
     long m_lRegionGate = 0;
 };
+}

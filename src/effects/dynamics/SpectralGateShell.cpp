@@ -1,6 +1,8 @@
 #include "effects/dynamics/SpectralGate.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -69,5 +71,6 @@ private:
     std::unique_ptr<CSpectralGate> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCSpectralGateShell() { return new CSpectralGateShell; }

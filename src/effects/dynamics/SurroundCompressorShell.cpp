@@ -7,6 +7,8 @@
 #include "platform/Host.h"
 #include <utility>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using Param = CCompressorBase;
 
@@ -436,5 +438,6 @@ private:
     TShared<bool> m_bLoading{ false };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCSurroundCompressorShell() { return new CSurroundCompressorShell; }

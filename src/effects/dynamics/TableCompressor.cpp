@@ -5,6 +5,8 @@
 #include "platform/VectorDSP.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CTableCompressor::OnReset()
 {
     m_fGain = 1.0f;
@@ -343,4 +345,5 @@ void CCompressorClassA::GainRedCurve(float* pGains, float* pLevels, long lCount)
         pGains[i] = MeasuredGain(
             std::clamp(float(kRows) + 20.0f * std::log10(fScale * pLevels[i] + 1e-10f), 0.0f, float(kRows)));
     DrawLimited(pGains, pLevels, lCount);
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/blocks/dynamics/CompressorBase.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // Base of the feed-forward models whose gain is read from a table over the level; attack and release then work on the
 // gain
 class CTableCompressor : public CCompressorBase
@@ -112,3 +114,4 @@ private:
     TShared<float> m_fScale{ 1.0f }, m_fRatioPosition{ 0.0f };
     TShared<long> m_lVariant;
 };
+}

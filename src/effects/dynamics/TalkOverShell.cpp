@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum ETalkOverParam : int { kDucking = 1, kAmount, kThreshold, kAttack, kHold, kRelease, kLookahead, kNumParams };
 } // namespace
@@ -63,5 +65,6 @@ private:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCTalkOverShell() { return new CTalkOverShell; }

@@ -1,6 +1,8 @@
 #include "effects/dynamics/Compressor.h"
 #include "effects/dynamics/SideChainLayouts.h"
 
+inline namespace vxdsp {
+
 using Param = CCompressorBase;
 
 namespace {
@@ -118,5 +120,6 @@ private:
     TShared<bool> m_bRestartMeter{ false };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCVovorCompressorShell() { return new CVovorCompressorShell; }

@@ -1,5 +1,7 @@
 #include "effects/dynamics/ZestCompressor.h"
 
+inline namespace vxdsp {
+
 using Param = CCompressorBase;
 
 CZestCompressor::CZestCompressor(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs)
@@ -121,4 +123,5 @@ void CZestCompressor::Limit(TValues const& values, long lFrom, long lFrames, lon
             m_apOut[c][lFrame] = m_apIn[c][lFrame] * fDrive * m_fGain;
         m_fGain = std::min(m_fGain + m_fRecovery, 1.0f);
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/dynamics/Compressor.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The compressor of the step-sequenced multi-effect: one amount, one release and a choice of circuits. Both controls
 // can be modulated, one value per control block.
 class CZestCompressor : public CGenXFade
@@ -48,3 +50,4 @@ private:
     float m_fGain = 1.0f, m_fRecovery = 0.0f, m_fEnvelope = 0.0f, m_fDrive = 1.0f;
     CCompressor m_Compressor;
 };
+}

@@ -5,6 +5,8 @@
 #include <limits>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kHysteresis = 0.501187f; // 6 dB
 static constexpr float kNoDenormals = 1e-10f;
 
@@ -367,4 +369,5 @@ long CAutoFilter::OnProcess(TProcessInfo* pInfo)
             dry.Add(m_aDry[c].data(), pInfo->m_ppOutputs[c], lFrames);
     }
     return lFrames;
+}
 }

@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // A resonant filter that an envelope and an LFO move, between two waveshapers, for one or two channels. The sound or a
 // side chain triggers the envelope. Settings belong to the audio thread.
 class CAutoFilter final : public CBasicFX
@@ -115,3 +117,4 @@ private:
     bool m_bJustReset = true;
     float m_fLfoShown = 0.0f, m_fEnvelopeShown = 0.0f;
 };
+}

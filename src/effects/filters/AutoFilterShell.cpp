@@ -5,6 +5,8 @@
 #include "params/NumberText.h"
 #include "params/ScaleControllers.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -331,5 +333,6 @@ private:
     long m_lFinePosition = 0;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCAutoFilterShell() { return new CAutoFilterShell; }

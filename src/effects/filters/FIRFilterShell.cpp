@@ -6,6 +6,8 @@
 #include "platform/Preparation.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum EFIRParam : int { kResponse = 1, kLength, kDownsample, kNumParams };
 } // namespace
@@ -162,5 +164,6 @@ private:
     std::unique_ptr<CPreparation> m_pLoading; // last, so that it ends first
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCFIRFilterShell() { return new CFIRFilterShell; }

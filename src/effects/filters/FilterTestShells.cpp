@@ -4,6 +4,8 @@
 #include "dsp/synthfilters/StateVarTV.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EFilterParam : int { kType = 1, kFrequency, kQ, kGain, kMaster, kNumParams };
 } // namespace
@@ -131,6 +133,7 @@ private:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCBiquadShell() { return new CBiquadShell; }
 CPlugInShell* NewInstanceCStateVarShell() { return new CStateVarShell; }

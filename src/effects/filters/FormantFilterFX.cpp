@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 // The lowest formant of each vowel and how far apart they are, in Hz
 static constexpr float kLowest[CFormantFilterFX::kNumVowels] = { 320, 500, 700, 1000, 500, 320, 700, 500, 320 };
 static constexpr float kSpacing[CFormantFilterFX::kNumVowels] = { 480, 500, 450, 400, 1000, 1330, 1100, 1800, 2180 };
@@ -127,4 +129,5 @@ long CFormantFilterFX::OnProcess(TProcessInfo* pInfo)
         mix.Mix(m_vDry.data(), pOut, pOut, lFrames);
     }
     return 0;
+}
 }

@@ -6,6 +6,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Gives a sound the formants of a vowel: up to four band passes side by side. Every setting glides.
 class CFormantFilterFX final : public CBasicFX
 {
@@ -46,3 +48,4 @@ private:
     float m_fOffset = 0.0f;
     long m_lCount = 2;
 };
+}

@@ -2,6 +2,8 @@
 #include "effects/filters/FormantFilterFX.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EFormantParam : int { kVowel = 1, kOffset, kReso, kNumFilters, kMix, kNumParams };
 } // namespace
@@ -51,5 +53,6 @@ private:
     std::unique_ptr<CFormantFilterFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCFormantFilterShell() { return new CFormantFilterShell; }

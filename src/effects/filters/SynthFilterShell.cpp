@@ -4,6 +4,8 @@
 #include "params/StringMappers.h"
 #include "platform/Preparation.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EHeading : int { kLowPass = 100, kHighPass, kBandPass, kOther, kLine };
 } // namespace
@@ -113,5 +115,6 @@ private:
     std::unique_ptr<CPreparation> m_pMaking; // last, so that it ends first
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCSynthFilterShell() { return new CSynthFilterShell; }

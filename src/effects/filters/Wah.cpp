@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr float kParallelHz = 1000.0f;
 // The most that the auto gain may add, 16 dB. Otherwise a cymbal that the filter suppresses would raise the gain so far
 // that the next bass note bursts out.
@@ -283,4 +285,5 @@ void CWah::Process()
     if (!fade.Is(1.0f))
         for (auto& pChannel : m_vChannels)
             fade.Scale(pChannel->m_pOut, pChannel->m_pOut, lFrames);
+}
 }

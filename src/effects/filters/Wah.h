@@ -8,6 +8,8 @@
 #include "framework/Source.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // A wah for one or two channels: the pedal, and for the auto wah the sound's level, move two filters along curves.
 // Unless off, it is silent until SetFxLeveldB has been called. Everything runs on the processing thread.
 class CWah final : public CGen
@@ -108,3 +110,4 @@ private:
     float m_fQScale = 1.0f, m_fLoadedQScale = 0.0f; // 0: none
     bool m_bAutoWah = false, m_bFresh = true;
 };
+}

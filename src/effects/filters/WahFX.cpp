@@ -1,5 +1,7 @@
 #include "effects/filters/WahFX.h"
 
+inline namespace vxdsp {
+
 CWahFX::CWahFX(float fFs, long lSideChains, long lChannels, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
       m_Wah(m_ProcData, lChannels)
@@ -20,4 +22,5 @@ long CWahFX::OnProcess(TProcessInfo* pInfo)
             m_Wah.SetInput(2 + c, pKey);
     m_Wah.Process();
     return pInfo->m_lFrames;
+}
 }

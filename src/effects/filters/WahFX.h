@@ -2,6 +2,8 @@
 #include "effects/filters/Wah.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // The wah as a block effect. If side chains are connected, they control the auto wah instead of the sound itself.
 class CWahFX final : public CBasicFX
 {
@@ -17,3 +19,4 @@ private:
     CProcData m_ProcData;
     CWah m_Wah;
 };
+}

@@ -6,6 +6,8 @@
 #include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 using P = CCompressorBase;
 
 namespace {
@@ -233,5 +235,6 @@ private:
     int m_iOrder = 0;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCWahShell() { return new CWahShell; }

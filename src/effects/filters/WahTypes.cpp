@@ -1,5 +1,7 @@
 #include "effects/filters/Wah.h"
 
+inline namespace vxdsp {
+
 using SV = CStateVarTV;
 
 // The first filter's level, cutoff and resonance over the pedal from -0.5 to 1.5; then the same of the second one.
@@ -66,3 +68,4 @@ const CWah::TType CWah::kTypes[kNumTypes] = {
         { 0.2f,  0.15f, 0.109f, 0.109f,  0.624f, 0.639f, 0.654f,  0.654f, 0.654f },
     } },
 };
+}

@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 namespace {
 // Placeholder for a future effect: it has parameters, but the sound passes unchanged
 class MarbleFX final : public CBasicFX
@@ -51,5 +53,6 @@ private:
     std::unique_ptr<MarbleFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceMarbleShell() { return new MarbleShell; }

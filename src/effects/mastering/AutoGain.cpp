@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CAutoGain::CAutoGain(float fFs, long lChannels)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, kStep), m_Data(kStep, fFs, 1L),
       m_Transients(m_Data, 0, true, 0.0f, false, false), m_lHold(long(fFs))
@@ -123,4 +125,5 @@ void VXDSPAutoGain::Analyze(float* pSound, long long llFrames)
     m_fGain = std::min(kMostGain, kTarget - m_fHighest);
     for (long long i = 0; i < llFrames; i += kPiece)
         Limit(pSound + i, long(std::min<long long>(kPiece, llFrames - i)));
+}
 }

@@ -4,6 +4,8 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Finds where a fader should stand so that the sound keeps its level. The position rises only while something is
 // played. The sound itself passes unchanged.
 class CAutoGain final : public CBasicFX
@@ -60,3 +62,4 @@ private:
     CLimiter m_Limiter;
     float m_fWeight = 0.0f, m_fEnvelope = 0.0f, m_fHighest = -1000.0f, m_fGain = 0.0f;
 };
+}

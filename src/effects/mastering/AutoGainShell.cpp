@@ -3,6 +3,8 @@
 #include "effects/mastering/AutoGain.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -74,5 +76,6 @@ private:
     std::unique_ptr<CAutoGain> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCAutoGainShell() { return new CAutoGainShell; }

@@ -3,6 +3,8 @@
 #include "effects/dynamics/SideChainLayouts.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EChannelStripParam : int { kLevel = 1, kHigh, kLow, kPeakReduction, kGain, kNumParams };
 } // namespace
@@ -53,5 +55,6 @@ private:
     std::unique_ptr<CBiquadChainFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCChannelStripUADShell() { return new CChannelStripUADShell; }

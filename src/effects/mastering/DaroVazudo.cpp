@@ -8,6 +8,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kRecordingTime = 600.0f, kShortestRecording = 0.5f; // seconds
 static constexpr float kFadeTime = 100.0f, kCompareTime = 5.0f;            // ms
 static constexpr float kSilence = 0.001f;                                  // a song begins when it is louder
@@ -415,4 +417,5 @@ void CDaroVazudo::Process(TProcessInfo* pInfo, float* const* ppHeard)
                 pOut[i] = std::clamp(pOut[i], -1.0f, 1.0f);
     }
     m_Input.Update(n);
+}
 }

@@ -8,6 +8,8 @@
 #include <mutex>
 #include <thread>
 
+inline namespace vxdsp {
+
 // Automatic mastering of a stereo sound: records a song, analyses it on a thread of its own, and plays it through
 // stages that are set by the findings. The sound always has the same delay, also the original that users compare with.
 class CDaroVazudo
@@ -124,3 +126,4 @@ private:
     CAlignedBuffer<float> m_aWork[2];
     float* m_apWork[2];
 };
+}

@@ -1,5 +1,7 @@
 #include "effects/mastering/DaroVazudoFX.h"
 
+inline namespace vxdsp {
+
 using V = CDaroVazudo;
 
 CDaroVazudoFX::CDaroVazudoFX(float fFs)
@@ -47,4 +49,5 @@ float* CDaroVazudoFX::GetSpectrum(float fSlope)
     for (long i = 0; i < V::kGraphPoints; ++i)
         m_Spectrum[i] = (m_Spectrum[i] + 3.0f * fSlope * float(i) / float(V::kGraphPoints - 1)) / 120.0f;
     return m_Spectrum.data();
+}
 }

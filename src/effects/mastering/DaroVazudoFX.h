@@ -5,6 +5,8 @@
 #include "effects/metering/LevelMeterFX.h"
 #include "effects/metering/LoudnessMeterFX.h"
 
+inline namespace vxdsp {
+
 // Automatic mastering with meters of what is heard
 class CDaroVazudoFX final : public CBasicFX
 {
@@ -30,3 +32,4 @@ private:
     CAlignedBuffer<float> m_aHeard[2], m_Spectrum;
     float* m_apHeard[2];
 };
+}

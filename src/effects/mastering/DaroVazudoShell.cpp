@@ -19,6 +19,8 @@
 #include <thread>
 #include <vector>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using V = CDaroVazudo;
 
@@ -510,6 +512,7 @@ void const* CDaroVazudoShell::GetSyncValueInfo(void const* pID)
         return nullptr;
     return MeterInfo(kMeters[i].m_pName, kMeters[i].m_dMin, kMeters[i].m_dMax,
                      m_Meters.ID(unsigned(16 * i + (i < long(kChannelMeters) ? c : 0))));
+}
 }
 
 CPlugInShell* NewInstanceCDaroVazudoShell() { return new CDaroVazudoShell; }

@@ -3,6 +3,8 @@
 #include "framework/PlugInShell.h"
 #include "platform/Progress.h"
 
+inline namespace vxdsp {
+
 // Automatic mastering as a plug-in: asks the host to play the song, analyses it, and then masters it
 class CDaroVazudoShell final : public CPlugInShell
 {
@@ -85,3 +87,4 @@ private:
     unsigned long m_uProgress = kVXProgressIndicatorEmptyID;
     float m_afGraph[CDaroVazudo::kGraphPoints] = {};
 };
+}

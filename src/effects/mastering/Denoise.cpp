@@ -4,6 +4,8 @@
 #include "platform/VectorDSP.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CDenoise::CDenoise(float fFs, long lChannels)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, 0), m_vChannels(size_t(lChannels))
 {
@@ -100,4 +102,5 @@ long CDenoise::OnProcess(TProcessInfo* pInfo)
         m_lFilled = (m_lFilled + n) % kHop;
     }
     return pInfo->m_lFrames;
+}
 }

@@ -3,6 +3,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Removes steady noise: all parts of the spectrum that are below a threshold are turned down
 class CDenoise final : public CBasicFX
 {
@@ -42,3 +44,4 @@ private:
     float m_aWindow[kFrame], m_aThresholds[kBins] = {}; // m_aThresholds: powers
     float m_fFloor = 1.0f, m_fTimeWeight = 1.0f, m_fFallPerBin = 1.0f, m_fTransition = 1.0f;
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/mastering/Denoise.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EDenoiseParam : int {
     kThreshold = 1, kReduce, kNoiseType, kFreqSmoothing, kTimeSmoothing, kTransition, kNumParams
@@ -57,5 +59,6 @@ private:
     std::unique_ptr<CDenoise> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCDenoiseShell() { return new CDenoiseShell; }

@@ -3,6 +3,8 @@
 #include "params/CTRLMenu.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -91,5 +93,6 @@ private:
     CAlignedBuffer<int> m_Words;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCDitherShell() { return new CDitherShell; }

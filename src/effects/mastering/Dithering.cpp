@@ -7,6 +7,8 @@
 #include <new>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr CDithering::POWr1_Struct kPowr1Low = { { 1.564645, 0.7301, -0.411287, -0.25, 0.0233 } },
                                           kPowr1High = { { 2.234, 0.553, 0.528, -0.273, 0.0233 } };
 static constexpr CDithering::POWr2_3_Struct kPowr2Low = { 4, { 1.45, -1.25, 0.67, -0.2, 0.06 } },
@@ -205,4 +207,5 @@ CDithering* VXDSPDitheringService::Create(int iChannel) { return new (std::nothr
 int VXDSPDitheringService::Supported(int iBits, int iType, int iRate)
 {
     return CDithering::Supported(iBits, iType, iRate);
+}
 }

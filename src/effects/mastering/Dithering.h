@@ -2,6 +2,8 @@
 #include <array>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Dither: shortens 32-bit samples to fewer bits, so that the error sounds like soft noise. Three kinds shape the noise,
 // and one adds noise near Nyquist.
 class CDithering
@@ -70,3 +72,4 @@ public:
     static CDithering* Create(int iChannel); // the caller owns it; null: not enough memory
     static int Supported(int iBits, int iType, int iRate);
 };
+}

@@ -4,6 +4,8 @@
 #include "framework/BasicFX.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -95,5 +97,6 @@ private:
     std::unique_ptr<CGainRiderFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCGainRiderShell() { return new CGainRiderShell; }

@@ -1,6 +1,8 @@
 #include "effects/mastering/MLSGenerator.h"
 #include <bit>
 
+inline namespace vxdsp {
+
 // Feedback taps for the orders from 3 on: the bits whose parity makes the next bit, counted from 1
 // clang-format off
 static constexpr uint8_t kTaps[][6] = {
@@ -42,4 +44,5 @@ void CMLSGenerator::Process()
 {
     for (long i = 0; m_pOutput && i < m_pProcData.m_lFrames; ++i)
         m_pOutput[i] = Next(-1) ? m_fAmplitude : -m_fAmplitude;
+}
 }

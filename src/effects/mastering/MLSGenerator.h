@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/Gen.h"
 
+inline namespace vxdsp {
+
 constexpr int kFirstMLSOrder = 3;
 
 // Maximum length sequence: noise of two levels that repeats after 2^order - 1 samples and holds all frequencies alike,
@@ -29,3 +31,4 @@ private:
     float* m_pOutput = nullptr;
     float m_fAmplitude = 1.0f;
 };
+}

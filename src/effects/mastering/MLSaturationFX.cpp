@@ -1,6 +1,8 @@
 #include "effects/mastering/MLSaturationFX.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 // By EType and EStyle
 static constexpr int kModels[][2] = { { 0, 1 }, { 2, 3 }, { 5, 4 }, { 6, 7 }, { 8, 9 } };
 
@@ -187,4 +189,5 @@ long CMLSaturationFX::OnProcess(TProcessInfo* pInfo)
     if (bTripped)
         Reset();
     return n;
+}
 }

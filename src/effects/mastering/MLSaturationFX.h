@@ -10,6 +10,8 @@
 #include "platform/SyncValues.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // Saturation by one of ten models, with cuts before or behind it. The range below a split can bypass the model, and so
 // can a share of the dry sound. Both stay aligned with the model's output in time and phase.
 class CMLSaturationFX final : public CBasicFX
@@ -77,3 +79,4 @@ private:
     int m_iType = 0;
     float m_fDrive = 0.0f;
 };
+}

@@ -6,6 +6,8 @@
 #include "params/MenuOf.h"
 #include "platform/MainLoop.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using S = CMLSaturationFX;
 
@@ -181,5 +183,6 @@ private:
     TShared<bool> m_bModelChanged{ true };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCMLSaturationShell() { return new CMLSaturationShell; }

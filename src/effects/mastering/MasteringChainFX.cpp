@@ -2,6 +2,8 @@
 #include "effects/mastering/ModelEngine.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr long kMemory = 41000; // frames after which nothing of the last sound is left
 
 CAnalogModelingMasteringChainFX::CAnalogModelingMasteringChainFX(float fFs, unsigned long uChannels, long lMaxFrames,
@@ -58,4 +60,5 @@ long CAnalogModelingMasteringChainFX::OnProcess(TProcessInfo* pInfo)
     for (size_t c = 0; c < m_vpInputs.size() && m_lSilent > kMemory; ++c)
         std::fill_n(pInfo->m_ppOutputs[c], n, 0.0f);
     return n;
+}
 }

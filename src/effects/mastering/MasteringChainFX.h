@@ -4,6 +4,8 @@
 #include "dsp/glide/Glide.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Three analog mastering chains, each with its transformers on ("Silk") or off
 enum AMMCDeviceType : int { kThermionicOn, kThermionicOff, kAPIOn, kAPIOff, kGMLOn, kGMLOff };
 
@@ -31,3 +33,4 @@ private:
     CGlide m_Gain;
     long m_lSilent = 0; // frames
 };
+}

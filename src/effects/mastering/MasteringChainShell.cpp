@@ -4,6 +4,8 @@
 #include "framework/PlugInShell.h"
 #include "platform/MainLoop.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -66,5 +68,6 @@ private:
     TShared<bool> m_bModelChanged{ true };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCAnalogModelingMasteringChainShell() { return new CAnalogModelingMasteringChainShell; }

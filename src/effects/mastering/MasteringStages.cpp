@@ -5,6 +5,8 @@
 #include "framework/ChunkStreams.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 static constexpr float kGlideTime = 50.0f; // ms
 
 TWidthGains::TWidthGains(float fWidth)
@@ -181,4 +183,5 @@ void CMasteringStages::Limit(float** pp)
     m_Limiter.Coefficients(CLimiter::eCoeffInputGain, fGain + m_fLimiterGain);
     Run(m_Limiter, pp);
     Run(m_Limiter2, pp);
+}
 }

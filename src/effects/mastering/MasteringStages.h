@@ -5,6 +5,8 @@
 #include "effects/distortion/WaveShaper.h"
 #include "effects/eq/match/MatchEQ.h"
 
+inline namespace vxdsp {
+
 // Findings of the analysis of a song, for every later run of the stages
 struct TMasteringFindings
 {
@@ -64,3 +66,4 @@ private:
     CGlide m_Mid, m_Side, m_aGains[2], m_Loudness;
     float m_fHeardLoudness = 0.0f; // in this block
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/mastering/ModelEngine.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 static constexpr long kMemory = 40000;                         // frames that a model may remember
 static constexpr float kCorner = 5.0f, kSilentCorner = 200.0f; // Hz
 
@@ -56,4 +58,5 @@ void CModelEngine::Process(float* const* ppIn, float* const* ppOut, long lFrames
         m_OffsetFilter.Reset();
     m_bFresh = false;
     m_OffsetFilter.Process();
+}
 }

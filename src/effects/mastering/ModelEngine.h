@@ -3,6 +3,8 @@
 #include "dsp/filters/BiquadChain.h"
 #include <atomic>
 
+inline namespace vxdsp {
+
 // Plays one of a set of effect models and takes out the offset that a model may leave. Choosing and Idle belong to idle
 // calls (CPlugInShell::OnCatchUp), the rest to the audio thread.
 class CModelEngine
@@ -38,4 +40,5 @@ inline MLModelManager::TModelSet ModelsFromTo(int iFirst, int iLast)
     for (int i = iFirst; i <= iLast; ++i)
         models.insert(VAVozivuzOvuzadov::RealtimeFXModel(i));
     return models;
+}
 }

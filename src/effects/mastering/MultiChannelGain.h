@@ -3,6 +3,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // A gain, a polarity and a mute for every channel. For the audio thread.
 class CMultiChannelGainFX final : public CBasicFX
 {
@@ -41,3 +43,4 @@ private:
     };
     std::vector<TChannel> m_vChannels;
 };
+}

@@ -8,6 +8,8 @@
 #include "platform/Host.h"
 #include <utility>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -161,6 +163,7 @@ public:
     void const* GetSyncValueInfo(void const*) override { return nullptr; }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCAutoMixerShell() { return new CAutoMixerShell; }
 CPlugInShell* NewInstanceCMultiChannelGainShell() { return new CMultiChannelGainShell; }

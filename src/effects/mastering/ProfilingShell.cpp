@@ -8,6 +8,8 @@
 #include "framework/PlugInShell.h"
 #include "platform/MainLoop.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -164,5 +166,6 @@ private:
     TShared<bool> m_bModelChanged{ true };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCAnalogModelingProfilingShell() { return new CAnalogModelingProfilingShell; }

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using F = TMasteringFindings;
 
 static constexpr double kRuns = 16.0; // runs over the whole song, about: for the progress
@@ -221,4 +223,5 @@ bool CSongAnalysis::Run(TResult& result)
         return false;
     }
     return true;
+}
 }

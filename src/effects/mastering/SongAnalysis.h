@@ -4,6 +4,8 @@
 #include <functional>
 #include <stop_token>
 
+inline namespace vxdsp {
+
 // Listens to a whole song and finds out how the mastering stages have to treat it. Meant for a thread of its own; has
 // stages of its own, and overwrites the song.
 class CSongAnalysis
@@ -48,3 +50,4 @@ private:
     CAlignedBuffer<float> m_aBlock[2];
     float* m_ap[2];
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/metering/BPMDetectorFX.h"
 #include "platform/MainLoop.h"
 
+inline namespace vxdsp {
+
 static constexpr long kMaxFrames = 1024;
 
 CBPMDetectorFX::CBPMDetectorFX(float fFs, long lChannels)
@@ -29,4 +31,5 @@ long CBPMDetectorFX::GetState() const
     static constexpr double kHold =
         2.0; // seconds without a block until the song has stopped; without a beat it takes 4
     return MainLoop::Now() > m_dLastBeat + kHold ? long(CBPMDetector::kNoSignal) : m_lState.Get();
+}
 }

@@ -2,6 +2,8 @@
 #include "analysis/transients/BPMDetector.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Listens to the first channel for its tempo
 class CBPMDetectorFX final : public CBasicFX
 {
@@ -26,3 +28,4 @@ private:
     TShared<long> m_lState{ CBPMDetector::kNoSignal };
     TShared<double> m_dLastBeat{ 0.0 }; // clock time in seconds at which the detector last knew a recent beat
 };
+}

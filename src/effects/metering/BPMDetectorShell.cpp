@@ -2,6 +2,8 @@
 #include "effects/metering/BPMDetectorFX.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 // Settings and automation store these numbers
 enum EBPMParam : int { kBPM = 1, kBeatState, kReset, kConfidence = 20, kHalf, kDouble, kNumParams = 25 };
@@ -86,5 +88,6 @@ private:
     std::unique_ptr<CBPMDetectorFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCBPMDetectorShell() { return new CBPMDetectorShell; }

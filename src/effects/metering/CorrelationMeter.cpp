@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kForEver = 0x7FFFFFFFFFFFFFFF;
 
 CCorrelationMeter::CCorrelationMeter(CProcData& procData) : CGen(procData), m_pLeft(m_pNullBuf), m_pRight(m_pNullBuf)
@@ -135,4 +137,5 @@ float CCorrelationMeter::GetCorrForBalance() const
 {
     const float f = GetCorrelation(), fSide = std::abs(GetBalance());
     return fSide > 0.99f ? f + (1.0f - f) * (fSide - 0.99f) * (1.0f / (1.0f - 0.99f)) : f;
+}
 }

@@ -2,6 +2,8 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Measures the correlation of two channels: 1 the same, 0 unrelated, -1 opposite; and the balance. With hold enabled it
 // also keeps the correlation's extremes for a while, and its lowest value since the last reset. Set and read on any
 // thread.
@@ -44,3 +46,4 @@ private:
     TShared<float> m_fHoldMin{ 0.0f }, m_fHoldMax{ 0.0f }, m_fLongTimeMin{ 0.0f };
     long m_lLeftMin = 0, m_lLeftMax = 0; // frames that the extremes are still held
 };
+}

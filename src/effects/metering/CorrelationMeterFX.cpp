@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CCorrelationMeterFX::CCorrelationMeterFX(float fFs, long lChannels, long lMaxFrames, long lPairs)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
       m_vPairs(size_t(lPairs)), m_vSummed(size_t(lChannels)), m_Sum(lChannels > 2 ? size_t(lMaxFrames) : 0)
@@ -86,4 +88,5 @@ long CCorrelationMeterFX::OnProcess(TProcessInfo* pInfo)
         post(pair.m_IDs.m_CorrForBalance, meter.GetCorrForBalance());
     }
     return pInfo->m_lFrames;
+}
 }

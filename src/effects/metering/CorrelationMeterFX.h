@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Passes a bus through and measures pairs of its channels; a side of a pair may be the sum of chosen channels
 class CCorrelationMeterFX final : public CBasicFX
 {
@@ -57,3 +59,4 @@ private:
     CAlignedBuffer<float> m_Sum;
     TShared<bool> m_bDirty{ true };
 };
+}

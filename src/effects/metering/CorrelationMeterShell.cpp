@@ -2,6 +2,8 @@
 #include "effects/metering/MeterShell.h"
 #include "params/MenuOf.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ECorrelationParam : int { kCorrelation = 1, kReaction, kNumParams };
 } // namespace
@@ -136,5 +138,6 @@ private:
     CSyncValues m_Meters{ this };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCCorrelationMeterShell() { return new CCorrelationMeterShell; }

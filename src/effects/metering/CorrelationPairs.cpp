@@ -6,6 +6,8 @@
 #include <cstdio>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Channel IDs of the pairs in the editor's picture, by TCorrelationPair::m_uKind from 1 on
 static constexpr uint64_t kKinds[][2] = {
     { 0, 1 }, { 0, 4 }, { 1, 5 }, { 4, 5 },  { 0, 7 }, { 1, 7 },  { 1, 6 }, { 0, 6 }, { 4, 6 }, { 5, 6 },
@@ -96,4 +98,5 @@ TCorrelationPairs::TCorrelationPairs(CHost& host, TAudioBusFormat eLayout)
     for (long c : vSpeakers)
         if ((angle(c) > -50.0f && angle(c) < fLeft) || (angle(c) > fRight && angle(c) < 50.0f))
             add(c, lCentre);
+}
 }

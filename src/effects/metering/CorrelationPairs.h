@@ -3,6 +3,8 @@
 #include <array>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 class CHost;
 
 // Two channels that a surround meter compares, as its editor gets them
@@ -33,3 +35,4 @@ struct TCorrelationPairs
 private:
     void Add(CHost* pHost, TAudioBusFormat eLayout, long lFirst, long lSecond);
 };
+}

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kDiagonal = 0.70710677f;
 
 CGonioMeterFX::CGonioMeterFX(float fFs, long lChannels, long lMaxFrames, long lMaxPoints)
@@ -119,4 +121,5 @@ float* CGonioMeterFX::GetXYPath(long lPoints)
     lPoints = std::clamp(lPoints, 0L, m_lMaxPoints);
     GetXYPath(lPoints, m_vPath.data(), m_vPath.data() + lPoints);
     return m_vPath.data();
+}
 }

@@ -6,6 +6,8 @@
 #include <atomic>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Passes 2 to 8 channels through and draws them as points: their common part points up, their differences point to the
 // sides. Only points that moved are kept.
 class CGonioMeterFX final : public CBasicFX
@@ -44,3 +46,4 @@ private:
     float m_fLastX = 0.0f, m_fLastY = 0.0f;
     const long m_lMaxPoints;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr long kPiece = 64; // frames: how exactly a peak is placed
 
 CInterSamplePeakDetectorFX::CInterSamplePeakDetectorFX(float fFs, long lChannels, long lMaxFrames)
@@ -100,4 +102,5 @@ void CInterSamplePeakDetectorFX::SetRMSTimes(long lMode, float fAttackMs, float 
 {
     for (long c = 0; c < m_lNumInputs; ++c)
         m_apMeters[c]->SetRMSTimes(lMode, fAttackMs, fReleaseMs);
+}
 }

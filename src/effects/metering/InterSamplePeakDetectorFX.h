@@ -5,6 +5,8 @@
 #include <atomic>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A point of level automation, as editors get it
 #pragma pack(push, 4)
 struct TLevelEvent
@@ -58,3 +60,4 @@ private:
     TShared<long> m_lAttack{ 0 }, m_lRelease{ 0 }; // frames
     TShared<float> m_fMaxAttenuation{ 0.0f }, m_fAmount{ 0.0f };
 };
+}

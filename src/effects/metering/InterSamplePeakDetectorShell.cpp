@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "framework/ViewDataSourceBase.h"
 
+inline namespace vxdsp {
+
 extern char const* const VXDSPInterSamplePeakDetectorDataSourceNotificationEventsPointerChanged =
     "VXDSPInterSamplePeakDetectorDataSourceNotificationEventsPointerChanged";
 extern char const* const VXDSPInterSamplePeakDetectorDataSourceNotificationLevelAutomationTypeChanged =
@@ -96,6 +98,7 @@ public:
 void* CInterSamplePeakDetectorShell::MakeViewDataSource(VXDSPViewDataSourceType)
 {
     return new VXDSPInterSamplePeakDetectorViewDataSource(this);
+}
 }
 
 CPlugInShell* NewInstanceCInterSamplePeakDetectorShell() { return new CInterSamplePeakDetectorShell; }

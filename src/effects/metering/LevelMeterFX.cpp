@@ -1,6 +1,8 @@
 #include "effects/metering/LevelMeterFX.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CLevelMeterFX::CLevelMeterFX(float fFs, long lChannels, long lMaxFrames, bool bISPCapable)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f)
 {
@@ -125,4 +127,5 @@ void CLevelMeterFX::MarginReset(long c)
 void CLevelMeterFX::RMSMarginReset(long c)
 {
     Restart(c, m_aRMSMargin, [](CLevelMeter& meter) { meter.RMSMarginReset(); });
+}
 }

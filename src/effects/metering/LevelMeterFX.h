@@ -5,6 +5,8 @@
 #include <array>
 #include <memory>
 
+inline namespace vxdsp {
+
 // Passes up to 16 channels through, measures each, and posts the readings that its owner has IDs for. Everything but
 // the processing and Reset is for any thread. To reset a reading of all channels, pass -1.
 class CLevelMeterFX final : public CBasicFX
@@ -60,3 +62,4 @@ private:
     std::array<TShared<float>, kMaxChannels> m_afPeaks; // of the last block, for readers that poll
     TShared<bool> m_bDirty{ true };
 };
+}

@@ -4,6 +4,8 @@
 #include "params/LinkRules.h"
 #include "platform/Host.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -210,5 +212,6 @@ private:
     CSyncValues m_Meters{ this };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCPeakRMSMeterShell() { return new CPeakRMSMeterShell; }

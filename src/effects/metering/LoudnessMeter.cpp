@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static float BinLoudness(long i) { return kNoLoudness + 0.01f * float(i); }
 
 // The power that each bin stands for
@@ -237,4 +239,5 @@ void CLoudnessMeter::UpdateRange()
     const double dTotal = Sum(m_Range.m_vBins.data() + lGate, std::max(m_Range.m_lTop + 1 - lGate, 0L));
     const float fLow = m_Range.Percentile(0.1f, lGate, dTotal), fHigh = m_Range.Percentile(0.95f, lGate, dTotal);
     m_fRange = !(dTotal > 0.0) ? 0.0f : fHigh < fLow ? kNoLoudnessRange : fHigh - fLow;
+}
 }

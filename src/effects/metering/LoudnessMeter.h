@@ -5,6 +5,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 constexpr float kNoLoudness = -70.0f, kNoLoudnessRange = -1.0f;
 
 // Loudness as ITU-R BS.1770 and EBU R 128 measure it: of the last 400 ms and 3 s, and the gated mean and the range of
@@ -72,3 +74,4 @@ private:
     TShared<float> m_fMomentary{ kNoLoudness }, m_fShortTerm{ kNoLoudness }, m_fIntegrated{ kNoLoudness },
         m_fRange{ kNoLoudnessRange };
 };
+}

@@ -1,5 +1,7 @@
 #include "effects/metering/LoudnessMeterFX.h"
 
+inline namespace vxdsp {
+
 CLoudnessMeterFX::CLoudnessMeterFX(float fFs, long lChannels, long lMaxFrames, TAudioBusFormat eLayout)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
       m_Meter(m_ProcData, eLayout)
@@ -31,4 +33,5 @@ long CLoudnessMeterFX::OnProcess(TProcessInfo* pInfo)
     if (m_Meter.GetRange() > kNoLoudnessRange)
         post(m_Range, m_Meter.GetRange());
     return pInfo->m_lFrames;
+}
 }

@@ -3,6 +3,8 @@
 #include "framework/BasicFX.h"
 #include "platform/SyncValues.h"
 
+inline namespace vxdsp {
+
 // Passes the sound through, measures its loudness, and posts the readings that its owner has IDs for
 class CLoudnessMeterFX final : public CBasicFX
 {
@@ -23,3 +25,4 @@ private:
     CProcData m_ProcData;
     CLoudnessMeter m_Meter;
 };
+}

@@ -2,6 +2,8 @@
 #include "effects/metering/MeterShell.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -123,5 +125,6 @@ private:
     CSyncValues m_Meters{ this };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCLoudnessMeterShell() { return new CLoudnessMeterShell; }

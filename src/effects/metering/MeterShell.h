@@ -4,6 +4,8 @@
 #include "framework/TimedIdle.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // Base of the meters, which show readings regularly. Derived classes unregister from the timed idle calls in their own
 // destructors: a call on another thread must not find only this base.
 class CMeterShell : public CPlugInShell, public CTimedIdleClient
@@ -38,3 +40,4 @@ protected:
         UISyncManager::SharedInstance(0)->SetReturnLastKnownValueForParameterWithID(id, true);
     }
 };
+}

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CMultiBandAnalyzerFX::CMultiBandAnalyzerFX(float fFs, long lChannels, long lMaxFrames, long lMaxBands)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 64L),
       m_lMaxBands(lMaxBands), m_lBands(lMaxBands), m_Sum(size_t(lMaxFrames))
@@ -185,4 +187,5 @@ long CMultiBandAnalyzerFX::OnProcess(TProcessInfo* pInfo)
             post(m_aPeak[b], m_afPeaks[b]);
     }
     return pInfo->m_lFrames;
+}
 }

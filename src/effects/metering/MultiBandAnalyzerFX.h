@@ -5,6 +5,8 @@
 #include <array>
 #include <memory>
 
+inline namespace vxdsp {
+
 // Passes up to 8 channels through and measures up to 66 frequency bands. Settings are for the audio thread, readings
 // for any.
 class CMultiBandAnalyzerFX final : public CBasicFX
@@ -58,3 +60,4 @@ private:
     CAlignedBuffer<float> m_Sum;
     float* m_apSources[kMaxChannels] = {};
 };
+}

@@ -11,6 +11,8 @@
 #include <cstddef>
 #include <limits>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 enum EMultiMeterParam : int {
@@ -658,6 +660,7 @@ void CMultiMeterShell::Notify(long lCode, void const* pData)
     case kRestartLoudness: m_pLoudness->Restart(); break;
     case kResetPeak: m_pLevels->PeakReset(lChannel); break;
     }
+}
 }
 
 CPlugInShell* NewInstanceCMultiMeterShell() { return new CMultiMeterShell; }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 COscilloscopeFX::COscilloscopeFX(float fFs, long lChannels, long lMaxFrames, long lMaxPoints)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_lMaxPoints(std::max(lMaxPoints, kPathPoints)),
       m_Ring(size_t(fFs)), m_vPath(size_t(2 * m_lMaxPoints))
@@ -126,4 +128,5 @@ float* COscilloscopeFX::GetXYPath(long lPoints)
     lPoints = std::clamp(lPoints, 0L, m_lMaxPoints);
     GetXYPath(lPoints, m_vPath.data(), m_vPath.data() + lPoints);
     return m_vPath.data();
+}
 }

@@ -4,6 +4,8 @@
 #include <mutex>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Passes the sound through and draws one channel: as it comes, or from one crossing of a level to the next. The picture
 // has 512 points from 0 to 1; 0.5 is silence. For callers outside the library.
 class COscilloscopeFX final : public CBasicFX
@@ -52,3 +54,4 @@ private:
     TShared<float> m_fLevel{ 0.1f }, m_fWeight{ 1.0f }, m_fZoom{ 1.0f }, m_fGain{ 1.0f };
     TShared<bool> m_bFreeze{ false };
 };
+}

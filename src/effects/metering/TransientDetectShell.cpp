@@ -4,6 +4,8 @@
 #include "framework/PlugInShell.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 class CTransientDetectFX final : public CBasicFX
 {
@@ -91,5 +93,6 @@ private:
     std::unique_ptr<CTransientDetectFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCTransientDetectShell() { return new CTransientDetectShell; }

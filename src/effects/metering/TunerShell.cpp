@@ -3,6 +3,8 @@
 #include "framework/ViewDataSourceBase.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 extern char const* const VXDSPTunerDataSourceNoteChangedNotification = "VXDSPTunerDataSourceNoteChangedNotification";
 extern char const* const VXDSPTunerDataSourceCentsChangedNotification = "VXDSPTunerDataSourceCentsChangedNotification";
 extern char const* const VXDSPTunerDataSourceOctaveChangedNotification =
@@ -173,5 +175,6 @@ private:
 } // namespace
 
 void* CTunerShell::MakeViewDataSource(VXDSPViewDataSourceType) { return new VXDSPTunerViewDataSource(this); }
+}
 
 CPlugInShell* NewInstanceCTunerShell() { return new CTunerShell; }

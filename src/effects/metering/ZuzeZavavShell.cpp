@@ -4,6 +4,8 @@
 #include "framework/BasicFX.h"
 #include <bit>
 
+inline namespace vxdsp {
+
 namespace {
 enum ETunerParam : int { kTuning = 1, kAutoSelect, kStringSelect, kString1, kNumParams = 10 };
 } // namespace
@@ -102,5 +104,6 @@ private:
     std::unique_ptr<CZuzeZavavFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCZuzeZavavShell() { return new CZuzeZavavShell; }

@@ -2,6 +2,8 @@
 #include "dsp/RangeCheck.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 static constexpr float kRampMs = 20.0f;
 
 CDirectionMixer::CDirectionMixer(float fFs, long lInputs, bool bSkipNeutral)
@@ -99,4 +101,5 @@ void CDirectionMixer::ProcessSplit(float* const* ppIn, float* const* ppOut)
     }
     m_Main.Process();
     m_Low.Process();
+}
 }

@@ -3,6 +3,8 @@
 #include "dsp/filters/LinearPhaseCrossover.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Turns a stereo image and makes it narrower or wider. If wished the lows get an image of their own: then a
 // linear-phase crossover splits the sound, which delays it. Switching the crossover cross-fades.
 class CDirectionMixer : public CBasicFX
@@ -45,3 +47,4 @@ private:
     long m_lTail = 0; // frames until the crossover has rung out
     float m_aDirect[2][kMaxFrames], m_aSplit[2][kMaxFrames], m_aLow[2][kMaxFrames], m_aHigh[2][kMaxFrames];
 };
+}

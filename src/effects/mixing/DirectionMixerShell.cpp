@@ -3,6 +3,8 @@
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EDirectionParam : int {
     kInput = 1, kDirection, kSpread, kSplit, kCrossover, kLowDirection, kLowSpread, kNumParams
@@ -110,6 +112,7 @@ private:
     CDirectionMixer::TSettings GetImages() const override { return { .m_Image = GetImage(kPanDirection, kPanSpread) }; }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCDirectionMixerShell() { return new CDirectionMixerShell; }
 CPlugInShell* NewInstanceCDirectionMixerPanShell() { return new CDirectionMixerPanShell; }

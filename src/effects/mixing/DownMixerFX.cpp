@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static bool IsLFE(float fAngle) { return std::abs(fAngle) > 360.0f; }
 static float HalfCos(float fDegrees) { return std::cos(fDegrees * float(M_PI / 360.0)); } // of half the angle
 
@@ -114,4 +116,5 @@ long CDownMixerFX::OnProcess(TProcessInfo* pInfo)
     m_bChanged = false;
     Node_Processing(pInfo, m_ProcData, m_Mixer);
     return pInfo->m_lFrames;
+}
 }

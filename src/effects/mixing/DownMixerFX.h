@@ -3,6 +3,8 @@
 #include "framework/BasicFX.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // Folds a surround bus into one with fewer speakers. Every channel goes to the speakers on its side, by its angle. Each
 // group of channels has a level; changes glide for 20 ms.
 class CDownMixerFX : public CBasicFX
@@ -49,3 +51,4 @@ private:
     CProcData m_ProcData;
     CMixNtoM m_Mixer;
 };
+}

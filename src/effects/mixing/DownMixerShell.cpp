@@ -6,6 +6,8 @@
 #include <cmath>
 #include <string>
 
+inline namespace vxdsp {
+
 using FX = CDownMixerFX;
 
 // The levels follow in the order of FX::EGroup
@@ -103,6 +105,7 @@ void CDownMixerShell::ShowLevelsOf(FX::TSpeakers const& from)
         GetController(kFirstLevel + i)->SetFlag(CCTRLController::kFlagTakenOver);
         SetControllerHidden(kFirstLevel + i, !abHas[i]);
     }
+}
 }
 
 CPlugInShell* NewInstanceCDownMixerShell() { return new CDownMixerShell; }

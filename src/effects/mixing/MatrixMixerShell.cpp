@@ -9,6 +9,8 @@
 #include <cstring>
 #include <string>
 
+inline namespace vxdsp {
+
 namespace {
 class CMatrixMixerFX final : public CBasicFX
 {
@@ -185,6 +187,7 @@ bool CMatrixMixerShell::OnSetSettings(void const* pBlob, long lSize, long)
             set(i, o, s.m_fValue);
     }
     return true;
+}
 }
 
 CPlugInShell* NewInstanceCMatrixMixerShell() { return new CMatrixMixerShell; }

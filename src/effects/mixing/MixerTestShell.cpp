@@ -11,6 +11,8 @@
 #include <cmath>
 #include <string>
 
+inline namespace vxdsp {
+
 namespace {
 class CMixerTestFX final : public CBasicFX
 {
@@ -143,6 +145,7 @@ void CMixerTestShell::EngineChange(long lIndex, float fValue)
         case kLfeOnly: mixer.SetRouteToLfeOnly(lInput, fValue != 0.0f); break;
         default: break;
         }
+}
 }
 
 CPlugInShell* NewInstanceCMixerTestShell() { return new CMixerTestShell; }

@@ -3,6 +3,8 @@
 #include "framework/BasicFX.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 class CPartialTrackerTestFX final : public CBasicFX
 {
@@ -58,5 +60,6 @@ private:
     std::unique_ptr<CPartialTrackerTestFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCPartialTrackerTestShell() { return new CPartialTrackerTestShell; }

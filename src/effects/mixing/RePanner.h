@@ -2,6 +2,8 @@
 #include "dsp/blocks/mixing/StereoMixer.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Gives each side of a stereo sound a place of its own. Every change glides for 20 ms.
 class CRePanner : public CBasicFX
 {
@@ -18,3 +20,4 @@ private:
     CProcData m_ProcData;
     CStereoMixer m_Mixer;
 };
+}

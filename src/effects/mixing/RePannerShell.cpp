@@ -2,6 +2,8 @@
 #include "effects/mixing/RePanner.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EPanParam : int { kLeftPan = 1, kRightPan, kNumParams };
 } // namespace
@@ -46,5 +48,6 @@ private:
     std::unique_ptr<CRePanner> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCRePannerShell() { return new CRePannerShell; }

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CStereoSpread::CStereoSpread(float fFs, long lInputs, long lOutputs, long lMaxBands)
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, kMaxFrames), m_lMaxBands(lMaxBands),
       m_vBands(size_t((lMaxBands + kLanes - 1) / kLanes))
@@ -119,4 +121,5 @@ long CStereoSpread::OnProcess(TProcessInfo* pInfo)
         Vec::Sub(pRight, m_aLean, pInfo->m_ppOutputs[1], Vec::TLen(lFrames));
     Vec::Add(pLeft, m_aLean, pInfo->m_ppOutputs[0], Vec::TLen(lFrames));
     return lFrames;
+}
 }

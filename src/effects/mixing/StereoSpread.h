@@ -3,6 +3,8 @@
 #include "platform/Lanes.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Widens the image by frequency: the sum of both sides goes through a row of resonant bands, which lean to the left and
 // to the right in turn. The sum of both sides stays as it is. Changes glide for 20 ms.
 class CStereoSpread : public CBasicFX
@@ -41,3 +43,4 @@ private:
     long m_lMoving = 0; // frames until the coefficients have arrived
     float m_aSum[kMaxFrames], m_aLean[kMaxFrames];
 };
+}

@@ -8,6 +8,8 @@
 #include <cmath>
 #include <cstring>
 
+inline namespace vxdsp {
+
 namespace {
 enum ESpreadParam : int { kLowFreq = 1, kHighFreq, kOrder, kLowIntensity, kHighIntensity, kNumParams };
 } // namespace
@@ -153,6 +155,7 @@ void CStereoSpreadShell::DrawCurve(int32_t* pY) const
         smooth(x2 + 1, lWidth, 1);
     for (long x = 0; x < lWidth; ++x)
         --pY[x];
+}
 }
 
 CPlugInShell* NewInstanceCStereoSpreadShell() { return new CStereoSpreadShell; }

@@ -3,6 +3,8 @@
 #include "dsp/Units.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CVolume::CVolume(float fFs, long lInputs, long lOutputs, long lMaxFrames)
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, lMaxFrames), m_ProcData(std::max(lMaxFrames, 1L), fFs, 1L),
       m_Mixer(m_ProcData, unsigned(lInputs), unsigned(lOutputs), 20.0f, false)
@@ -37,4 +39,5 @@ long CVolume::OnProcess(TProcessInfo* pInfo)
     m_Mixer.SetOutputBuffers(pInfo->m_ppOutputs);
     m_Mixer.Process();
     return pInfo->m_lFrames;
+}
 }

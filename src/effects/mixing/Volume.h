@@ -2,6 +2,8 @@
 #include "dsp/blocks/mixing/MixNtoM.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Gain, balance, polarity, swapped sides and mono for one or two channels. Every change glides for 20 ms.
 class CVolume : public CBasicFX
 {
@@ -22,3 +24,4 @@ private:
     CProcData m_ProcData;
     CMixNtoM m_Mixer;
 };
+}

@@ -8,6 +8,8 @@
 #include <cmath>
 #include <string>
 
+inline namespace vxdsp {
+
 namespace {
 // Settings and automation store these numbers. The old ones come from settings of the first version.
 enum EGainParam : int {
@@ -167,6 +169,7 @@ long CVolumeShell::OnSetup()
         NewDependency(std::make_unique<CDEPOptionsReworked>(this));
     ResetAllControllersToDefaultValue();
     return 0;
+}
 }
 
 CPlugInShell* NewInstanceCVolumeShell() { return new CVolumeShell; }

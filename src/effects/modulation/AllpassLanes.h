@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/Lanes.h"
 
+inline namespace vxdsp {
+
 // 1 / (1 + tan w), for w from 0 to 1.43: the coefficients of allpasses are calculated from it
 inline TFloat4 OneOverOnePlusTan(TFloat4 w)
 {
@@ -21,3 +23,4 @@ inline TFloat4 Allpass1(TFloat4 x, TFloat4 a, TFloat4& vState)
 }
 
 inline TFloat4 Kept(TFloat4 v) { return Abs4(v) < 1e15f ? v : TFloat4{}; } // for states: one bad sample must not stay
+}

@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CChannelLanes::CChannelLanes(long lChannels, long lMaxFrames)
     : m_lChannels(lChannels), m_vpIn(size_t(lChannels + 3) / 4 * 4), m_vpOut(m_vpIn.size()),
       m_vFrames(m_vpIn.size() / 4 * size_t(lMaxFrames))
@@ -54,4 +56,5 @@ void CChannelLanes::CopyThrough(long lFrames)
     for (size_t c = m_vpIn.size(); c-- > 0;) // the first output may be the input of all channels
         if (m_vpIn[c] && m_vpOut[c] && m_vpIn[c] != m_vpOut[c])
             Vec::Copy(m_vpIn[c], m_vpOut[c], Vec::TLen(lFrames));
+}
 }

@@ -3,6 +3,8 @@
 #include "platform/Lanes.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // A triangle: 0 at whole cycles, 1 half-way between them. vCycles: -1024 or more.
 inline TFloat4 Triangle4(TFloat4 vCycles)
 {
@@ -35,3 +37,4 @@ private:
     std::vector<float*> m_vpIn, m_vpOut;
     CAlignedBuffer<TFloat4> m_vFrames;
 };
+}

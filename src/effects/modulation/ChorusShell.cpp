@@ -2,6 +2,8 @@
 #include "effects/modulation/ModulationDelay.h"
 #include "params/CTRLMenu.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EChorusParam : int { kMix = 1, kIntensity, kRate, kDMode, kNumParams };
 } // namespace
@@ -69,5 +71,6 @@ private:
     std::unique_ptr<CModulationDelay> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCChorusShell() { return new CChorusShell; }

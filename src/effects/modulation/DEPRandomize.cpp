@@ -3,6 +3,8 @@
 #include "platform/Random.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CDEPRandomize::CDEPRandomize(CPlugInShell* pShell, long lMenu, long lCommand, long lAfterwards, long lAmount)
@@ -36,4 +38,5 @@ void CDEPRandomize::UpdateRequest(long lIndex, long lPosition, long lMode, Event
         pControl->SetFaderPosition(std::clamp(std::lround(double(lBefore) + dMove), 0L, lMax), lMode);
     }
     Watched(kMenu)->SetFaderPosition(m_lAfterwards, C::kSnap | C::kFilter);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
+inline namespace vxdsp {
+
 // Turns one entry of a menu into a command: choosing it moves other parameters by chance, then sets the menu to another
 // entry
 class CDEPRandomize final : public CDEPDependency
@@ -18,3 +20,4 @@ private:
     bool m_bAmount;
     int m_iEnd = kFirstControl;
 };
+}

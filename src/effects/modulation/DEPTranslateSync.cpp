@@ -4,6 +4,8 @@
 #include "params/NoteValues.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CDEPTranslateSync::CDEPTranslateSync(CPlugInShell* pShell, long lSwitch, long lRate) : CDEPDependency(Need(pShell))
@@ -62,4 +64,5 @@ bool CDEPTranslateSync::MouseRequest(long lIndex, bool bDown)
         return true;
     Watched(kRate)->ChangeMouseState(bDown, this, lIndex);
     return false;
+}
 }

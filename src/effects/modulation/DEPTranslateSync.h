@@ -1,6 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
+inline namespace vxdsp {
+
 // A switch beside an LFO rate that is either in Hertz or a note value (CCTRLSyncLfo). The switch shows which of the two
 // is set; turning it converts the rate into the nearest value of the other kind.
 class CDEPTranslateSync final : public CDEPDependency
@@ -13,3 +15,4 @@ public:
 private:
     enum { kSwitch, kRate };
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kLowest = 20.0f, kOctaves = 9.9657843f; // the stages sweep from 20 Hz to 20 kHz
 
 CDovuvoduzPhaserFX::TSection::TSection(float fFs, long lChannels, long lMaxFrames)
@@ -183,4 +185,5 @@ long CDovuvoduzPhaserFX::OnProcess(TProcessInfo* pInfo)
             Vec::Copy(apWork[c], pOut, Vec::TLen(lFrames));
     m_bStarts = false;
     return lFrames;
+}
 }

@@ -4,6 +4,8 @@
 #include "effects/modulation/SweepLfo.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // A phaser of eight stages behind a resonant peak filter that sweeps with them; in high quality at twice the sample
 // rate. Both channels are mixed: the first output has the phased sound, the second one the sound between peak filter
 // and stages.
@@ -49,3 +51,4 @@ private:
     bool m_bManual = false, m_bHighQuality = false, m_bPlaysHigh = false, m_bStarts = true;
     CGlide m_IntensityGlide, m_ResonanceGlide, m_ManualGlide;
 };
+}

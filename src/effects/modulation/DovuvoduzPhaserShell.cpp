@@ -1,6 +1,8 @@
 #include "effects/modulation/DovuvoduzPhaserFX.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 using FX = CDovuvoduzPhaserFX;
 
 namespace {
@@ -58,5 +60,6 @@ private:
     std::unique_ptr<FX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCDovuvoduzPhaserShell() { return new CDovuvoduzPhaserShell; }

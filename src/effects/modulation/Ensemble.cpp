@@ -7,6 +7,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static long CheckedOutputs(long lInputs, long lOutputs, float const* pfAngles)
 {
     if (lInputs < 1 || lInputs > 2 || lInputs > lOutputs || (lOutputs > 2 && !pfAngles))
@@ -203,4 +205,5 @@ long CEnsemble::OnProcess(TProcessInfo* pInfo)
         m_Mixer.SetOutput(c, pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] : m_ProcData.m_pDummyBuf);
     m_Mixer.Process();
     return lFrames;
+}
 }

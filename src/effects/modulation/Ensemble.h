@@ -8,6 +8,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A chorus: up to eight voices read one delay line and are spread over the speakers. Two triangles and noise put each
 // voice a little out of tune.
 class CEnsemble final : public CBasicFX
@@ -64,3 +66,4 @@ private:
     long m_lWrite = 0;
     bool m_bStarts = true;
 };
+}

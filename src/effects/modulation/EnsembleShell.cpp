@@ -2,6 +2,8 @@
 #include "effects/modulation/ModulationBaseShell.h"
 #include "platform/Host.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EEnsembleParam : int {
     kMix = 1,
@@ -86,5 +88,6 @@ private:
     std::unique_ptr<CEnsemble> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCEnsembleShell() { return new CEnsembleShell; }

@@ -3,6 +3,8 @@
 #include "effects/modulation/SongRate.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EFlangerParam : int {
     kMix = 1, kIntensity, kRate, kFeedback, kRateSync, kPhaseMode, kRandomSeed, kNumParams
@@ -82,5 +84,6 @@ private:
     CCTRLSync* m_pRate = nullptr;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCFlangerShell() { return new CFlangerShell; }

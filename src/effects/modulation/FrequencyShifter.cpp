@@ -8,6 +8,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 // Two networks of allpasses whose outputs are 90 degrees apart, the first one ahead: within 3.3 degrees from 30 Hz
 // to 20 kHz at 88.2 and 96 kHz
 static constexpr float kAhead[6] = { 0.99637347f, 0.97190326f, 0.76591319f, 0.59892315f, 0.23763144f, -0.41525722f };
@@ -303,4 +305,5 @@ long CFrequencyShifter::OnProcess(TProcessInfo* pInfo)
     for (long c = 0; c < m_lNumOutputs; ++c)
         m_Oversampler.Down(c, pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] : m_vLost.data(), lFrames);
     return lFrames;
+}
 }

@@ -9,6 +9,8 @@
 #include "framework/BasicFX.h"
 #include "platform/Lanes.h"
 
+inline namespace vxdsp {
+
 // Moves all frequencies of a sound by the same number of Hertz, or multiplies it with a sine or another sound. An
 // envelope follower and an LFO can modulate shift and mix. The result can be delayed, and fed back through a soft
 // limiter. At 44.1 and 48 kHz it runs at twice the sample rate.
@@ -90,3 +92,4 @@ private:
     TShared<float> m_fActivity{ 0.0f };
     bool m_bStarts = true;
 };
+}

@@ -6,6 +6,8 @@
 #include "params/StringMappers.h"
 #include "params/SyncControllers.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using FX = CFrequencyShifter;
 
@@ -242,5 +244,6 @@ private:
     TShared<bool> m_bShowShift{ false }, m_bShowLfo{ false };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCFrequencyShifterShell() { return new CFrequencyShifterShell; }

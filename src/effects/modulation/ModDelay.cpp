@@ -2,6 +2,8 @@
 #include "dsp/RangeCheck.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 using namespace ModulationDelay;
 
 static long CheckedOutputs(long lInputs, long lOutputs, float const* pfAngles)
@@ -66,4 +68,5 @@ void CModDelay::Core(float* pIn, float* pOut, long, long lChannel)
 {
     if (pIn && pOut)
         m_Bank.Process(pIn, pOut, lChannel);
+}
 }

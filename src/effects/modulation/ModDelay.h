@@ -2,6 +2,8 @@
 #include "effects/modulation/ModulationDelayBank.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // The chorus inside synthesizers: a modulated delay for up to eight channels whose base delay can be as short as one
 // sample
 class CModDelay final : public CBasicFXPlus
@@ -38,3 +40,4 @@ private:
     float m_fDepth = 0.0f; // samples
     long m_lRegionGate = 0;
 };
+}

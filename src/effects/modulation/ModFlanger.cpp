@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kGlideMs = 20.0f;
 
 CModFlanger::CModFlanger(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs)
@@ -107,4 +109,5 @@ void CModFlanger::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
         for (long i = 0; i < lFrames; ++i)
             channel.m_pOutput[lOffset + i * lStride] = pIn[i] + m_vMix[i] * (pWet[i] - pIn[i]);
     }
+}
 }

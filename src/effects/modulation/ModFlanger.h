@@ -3,6 +3,8 @@
 #include "dsp/blocks/mixing/GenXFade.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // A small stereo flanger as a node for chains of effects. All settings go from 0 to 1. All but the stereo spread can
 // be modulated, with one value per control block that is added to them.
 class CModFlanger final : public CGenXFade
@@ -55,3 +57,4 @@ private:
     CGlide m_FeedbackGlide;
     bool m_bStarts = true;
 };
+}

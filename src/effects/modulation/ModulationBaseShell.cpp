@@ -2,6 +2,8 @@
 #include "effects/modulation/DEPRandomize.h"
 #include "params/CTRLMenu.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CModulationBaseShell::CModulationBaseShell(char const* pName, char const* pShortName, EPlugInID eID, int iMix,
@@ -47,4 +49,5 @@ void CModulationBaseShell::AddPhaseParameters(int iMode, int iSeed)
         pRule->RegisterControl(GetController(iSeed));
         NewDependency(std::move(pRule));
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/modulation/ModulationLayouts.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 // What the modulation effects have in common
 class CModulationBaseShell : public CPlugInShell
 {
@@ -21,3 +23,4 @@ protected:
 private:
     int m_iMix;
 };
+}

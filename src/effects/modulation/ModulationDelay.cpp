@@ -1,6 +1,8 @@
 #include "effects/modulation/ModulationDelay.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 using namespace ModulationDelay;
 
 CModulationDelay::CModulationDelay(float fFs, long lInputs, long lChannels, long lMaxFrames, float fMaxDelayMs,
@@ -186,4 +188,5 @@ void CModulationDelay::CrossMix(TProcessInfo* pInfo)
         pL[i] = pDryL[i] + g * (l - pDryL[i]) + x * r;
         pR[i] = pDryR[i] + g * (r - pDryR[i]) + x * l;
     }
+}
 }

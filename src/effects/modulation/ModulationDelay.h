@@ -3,6 +3,8 @@
 #include "effects/modulation/ModulationDelayBank.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // The modulated delay behind choruses and flangers, mono to surround. In stereo it can subtract some of the other
 // side's delayed sound, which widens the image.
 class CModulationDelay final : public CBasicFXPlusNew
@@ -69,3 +71,4 @@ private:
     CGlide m_WetGlide, m_CrossGlide;
     bool m_bStarts = true;
 };
+}

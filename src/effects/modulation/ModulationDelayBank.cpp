@@ -1,6 +1,8 @@
 #include "effects/modulation/ModulationDelayBank.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using namespace ModulationDelay;
 
 // The azimuth of the left front speaker (fSide -1) or the right one (1); 30 degrees if the layout has none
@@ -98,4 +100,5 @@ void CModulationDelayBank::Process(float* pIn, float* pOut, long lChannel)
     channel.SetInput(pIn);
     channel.SetOutput(pOut);
     channel.Process();
+}
 }

@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The channels of a modulated delay. Linked channels have the same rates, and phases that are spread over the speakers.
 // Unlinked ones run freely at rates of their own: the left ones, the right ones, or a mix of both for speakers between.
 class CModulationDelayBank
@@ -52,3 +54,4 @@ private:
     std::vector<float> m_vPhaseOffset; // cycles
     std::vector<float> m_vLeftShare;   // 1 left, 0 right
 };
+}

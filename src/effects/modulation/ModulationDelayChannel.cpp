@@ -2,6 +2,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 using namespace ModulationDelay;
 
 static CProcData& Checked(CProcData& procData)
@@ -157,4 +159,5 @@ void CModulationDelayChannel::Process()
     if (!mix.Is(0.0f))
         mix.Mix(m_avLfo[0].data(), m_avLfo[1].data(), m_avLfo[0].data(), m_pProcData.m_lFrames);
     m_Line.Process();
+}
 }

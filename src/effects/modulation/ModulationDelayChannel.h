@@ -3,6 +3,8 @@
 #include "dsp/oscillators/modulation/PolyLfo.h"
 #include "effects/modulation/SingleModDelay.h"
 
+inline namespace vxdsp {
+
 // One channel of CModulationDelay: the mix of two oscillators moves its delay
 class CModulationDelayChannel final : public CGen
 {
@@ -47,3 +49,4 @@ private:
     float m_aSyncPhase[2] = {};
     bool m_bConstantMod = false, m_bStarts = true;
 };
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // The parameters of CModulationDelay::SetParameter
 namespace ModulationDelay {
 enum TParaID : long {
@@ -24,4 +26,5 @@ enum TParaID : long {
     kLowCut, kHighCut,            // Hz, of the delay's input; off at 20 and 20000
     kOutputCrossMix               // %, 100: half of the other side's delayed sound, inverted; stereo only
 };
+}
 }

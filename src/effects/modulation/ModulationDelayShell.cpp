@@ -3,6 +3,8 @@
 #include "params/CTRLMenu.h"
 #include "params/GroupRules.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -156,5 +158,6 @@ private:
     CDEPSliderGroup* m_apRates[2] = {}; // left and right rate of each oscillator
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCModulationDelayShell() { return new CModulationDelayShell; }

@@ -2,6 +2,8 @@
 #include "framework/LayoutList.h"
 #include <array>
 
+inline namespace vxdsp {
+
 static constexpr long kNumFormats = std::size(kSurroundFormats);
 
 static constexpr tIOConfig kMonoToStereo = Layout(7, kBusMono, kBusStereo);
@@ -59,3 +61,4 @@ tIOConfig const* const* const kMonoToSurround = kLists[0].m_ap.data();
 tIOConfig const* const* const kPhaserLayouts = kLists[1].m_ap.data();
 tIOConfig const* const* const kEnsembleLayouts = kLists[2].m_ap.data();
 tIOConfig const* const* const kMonoToStereoOnly = kLists[3].m_ap.data();
+}

@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 static constexpr int kLeadsAndLed = C::kFlagLeads | C::kFlagLed;
 
@@ -43,4 +45,5 @@ void CDEPSweepRange::UpdateRequest(long lIndex, long, long lMode, EventSource eS
     };
     show(kMaximum, fDelay);
     show(kMinimum, fLongest);
+}
 }

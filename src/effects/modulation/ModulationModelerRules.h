@@ -1,6 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
+inline namespace vxdsp {
+
 // Two parameters that are equal while a switch is on
 class CDEPLink final : public CDEPDependency
 {
@@ -23,3 +25,4 @@ public:
 private:
     enum { kDelay, kWidth, kMinimum, kMaximum };
 };
+}

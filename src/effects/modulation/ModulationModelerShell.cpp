@@ -4,6 +4,8 @@
 #include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using namespace ModulationDelay;
 
@@ -164,5 +166,6 @@ private:
     float m_aHertz[4] = {}; // the rates that the engine has
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCModulationModelerShell() { return new CModulationModelerShell; }

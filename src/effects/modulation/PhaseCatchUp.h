@@ -2,6 +2,8 @@
 #include "dsp/glide/Glide.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The distance of a sweep from the song's phase, in cycles. It glides to 0 within moments, so that nothing clicks when
 // the sweep is tied to the song or the song jumps.
 class CPhaseCatchUp
@@ -20,3 +22,4 @@ public:
 private:
     CGlide m_Away;
 };
+}

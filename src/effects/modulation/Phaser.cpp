@@ -1,5 +1,7 @@
 #include "effects/modulation/Phaser.h"
 
+inline namespace vxdsp {
+
 CPhaser::CPhaser(CProcData& procData, int iChannels)
     : CGen(procData), m_Channels(iChannels, procData.m_lMaxFrames), m_Sweep(iChannels, procData.m_lMaxFrames),
       m_Stages(procData.m_fFs, iChannels), m_MixGlide(CGlide::Frames(30.0f, procData.m_fFs)),
@@ -41,4 +43,5 @@ void CPhaser::Process()
     m_Stages.Process(m_Channels.Group(0, lFrames), pSweep, m_vWet.data(), lFrames);
     MixPhased(mix, m_vWet.data(), m_Channels, lFrames);
     m_Channels.WriteOutputs(lFrames);
+}
 }

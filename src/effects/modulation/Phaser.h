@@ -2,6 +2,8 @@
 #include "effects/modulation/PhaserStages.h"
 #include "framework/Gen.h"
 
+inline namespace vxdsp {
+
 // A phaser as a node: another node's signal sweeps it
 class CPhaser final : public CGen
 {
@@ -47,3 +49,4 @@ private:
     CGlide m_MixGlide;
     CAlignedBuffer<TFloat4> m_vWet;
 };
+}

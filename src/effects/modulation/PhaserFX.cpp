@@ -3,6 +3,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kLoudest = 100.0f;               // level up to which the envelopes follow
 static constexpr float kLastPosition = 254.0f / 255.0f; // the sweep ends a little before its stop
 
@@ -212,4 +214,5 @@ long CPhaserFX::OnProcess(TProcessInfo* pInfo)
     MixPhased(mix, m_vWet.data(), m_Channels, lFrames);
     m_Channels.WriteOutputs(lFrames);
     return lFrames;
+}
 }

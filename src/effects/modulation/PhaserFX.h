@@ -5,6 +5,8 @@
 #include "effects/modulation/SurroundPhase.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // A phaser that sweeps itself: by two triangles, whose phases are spread over the speakers, and by an envelope
 // follower, which can also change the rate of the first triangle. Mono to surround.
 class CPhaserFX final : public CBasicFXPlusNew
@@ -71,3 +73,4 @@ private:
     std::vector<TFloat4> m_vEnvelope;
     CAlignedBuffer<TFloat4> m_vPosition, m_vWet;
 };
+}

@@ -4,6 +4,8 @@
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -178,6 +180,7 @@ private:
     CCTRLSync* m_apRate[2] = {};
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCPhaserShell() { return new CPhaserShell(0); }
 CPlugInShell* NewInstanceCPhaserShell_34() { return new CPhaserShell(CPhaserShell::kMothwing); }

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kPi = 3.1415927f;
 
 CPhaserStages::CPhaserStages(float fFs, long lChannels) : m_fFs(fFs), m_vGroups(size_t(lChannels + 3) / 4)
@@ -175,4 +177,5 @@ void MixPhased(const TRamp& mix, const TFloat4* pWet, CChannelLanes& channels, l
             p[i] = (1.0f - std::abs(fWet)) * p[i] + fWet * pWet[i];
         }
     }
+}
 }

@@ -5,6 +5,8 @@
 #include "platform/Lanes.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // The core of the phasers: first-order allpasses in series whose common frequency sweeps with every sample, in a loop
 // with an optional band limit and soft clipper. Four channels run side by side. Whatever is set glides.
 class CPhaserStages
@@ -57,3 +59,4 @@ private:
 
 // Mixes the phased sound with the channels; a mix below 0 inverts it
 void MixPhased(const TRamp& mix, const TFloat4* pWet, CChannelLanes& channels, long lFrames);
+}

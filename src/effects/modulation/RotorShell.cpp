@@ -3,6 +3,8 @@
 #include "params/CTRLMenu.h"
 #include "platform/FileTools.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ERotorParam : long {
     kSpeed = 1, kCabinet, kDeflector, kMotor, kFastRate, kAccDecScale, kMicDistance, kMicAngle, kMicPosition, kHornMic,
@@ -156,6 +158,7 @@ void CRotorShell::EngineChange(long lIndex, float fValue)
         leslie.SetDynIRDrumMode(iPosition);
         leslie.SetDynIRHornMode(iPosition == 0 ? 0 : int(CtrlValue(kDeflector)) + 1);
     }
+}
 }
 
 CPlugInShell* NewInstanceCRotorShell() { return new CRotorShell; }

@@ -1,6 +1,8 @@
 #include "effects/modulation/ModulationBaseShell.h"
 #include "effects/modulation/ScannerVibFX.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EScannerParam : int { kType = 1, kDepth, kRate, kRightRate, kStereoPhase, kNumParams };
 } // namespace
@@ -70,5 +72,6 @@ private:
     std::unique_ptr<CScannerVibFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCScannerShell() { return new CScannerShell; }

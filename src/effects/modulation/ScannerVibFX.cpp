@@ -1,6 +1,8 @@
 #include "effects/modulation/ScannerVibFX.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static long CheckedOutputs(long lInputs, long lOutputs)
 {
     if (lOutputs > 2 || lInputs > lOutputs)
@@ -49,4 +51,5 @@ long CScannerVibFX::OnProcess(TProcessInfo* pInfo)
         m_aScanners[c].Process();
     }
     return pInfo->m_lFrames;
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/modulation/ScannerVibrato.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // The scanner for one or two channels, each with a rotor of its own
 class CScannerVibFX final : public CBasicFX
 {
@@ -24,3 +26,4 @@ private:
     CScannerVibrato m_aScanners[2];
     float m_fStereoPhase = 0.0f;
 };
+}

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kRate = 6.866f; // Hz, of the motor
 static constexpr float kLineSeconds = 1.2e-3f;
 static constexpr float kRingsOut = 0.03f;      // seconds
@@ -238,4 +240,5 @@ void CScannerVibrato::Process()
     m_bStarts = false;
     for (long i = 0; i < lFrames; ++i)
         pOut[i] = pAround[i] + pMoved[i];
+}
 }

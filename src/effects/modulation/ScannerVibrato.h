@@ -5,6 +5,8 @@
 #include "effects/modulation/ScannerVibratoDynIR.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // The scanner vibrato and chorus of a tonewheel organ: a rotating pick-up runs along a delay line, back and forth. By
 // default the line is a delay; with the circuit's responses it can be the circuit itself.
 class CScannerVibrato final : public CGen
@@ -67,3 +69,4 @@ private:
     CGlide m_MixGlide, m_FilterGlide, m_aBypassGlide[2], m_CircuitGlide;
     bool m_bStarts = true, m_bRests = false; // m_bRests: nothing of it is heard
 };
+}

@@ -2,6 +2,8 @@
 #include "dsp/filters/ImpulseResponse.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr char kNetlist[] = R"(
 Uin    1   0  1
 R65    1   2  3900
@@ -133,4 +135,5 @@ void CScannerVibratoDynIR::LoadIRThread()
         }
     }
     Publish(std::move(pSet));
+}
 }

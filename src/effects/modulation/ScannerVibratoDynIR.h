@@ -2,6 +2,8 @@
 #include "effects/analog/circuit/Circuit.h"
 #include "effects/analog/impulse/DynIR.h"
 
+inline namespace vxdsp {
+
 // The settings of the organ's switch: vibrato and chorus, each in three depths
 enum eVibratoMode : long {
     eVibratoC0, eVibratoV1, eVibratoC1, eVibratoV2, eVibratoC2, eVibratoV3, eVibratoC3, eNumVibratoModes
@@ -32,3 +34,4 @@ private:
     eVibratoMode m_eMode = eVibratoC0;
     TShared<float> m_fChorusPosition{ -1.0f };
 };
+}

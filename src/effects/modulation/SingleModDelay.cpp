@@ -6,6 +6,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 using namespace ModulationDelay;
 
 static constexpr float kGlideMs = 40.0f;
@@ -285,4 +287,5 @@ void CSingleModDelay::Process()
         ModulateVolume(volume, lFrames);
     }
     m_lWrite += lFrames;
+}
 }

@@ -4,6 +4,8 @@
 #include "dsp/glide/Glide.h"
 #include "effects/modulation/ModulationDelayParams.h"
 
+inline namespace vxdsp {
+
 // A delay that a signal moves, sample by sample, by up to a width beyond its base delay, with feedback, filters in
 // front and a mix with the dry sound. The sound is written where it arrives and read at the moving place.
 //
@@ -78,3 +80,4 @@ private:
 
     CAlignedBuffer<float> m_vCut, m_vWidth, m_vSweep, m_vWet, m_vDry;
 };
+}

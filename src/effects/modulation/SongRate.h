@@ -3,6 +3,8 @@
 #include "framework/ProcessInfo.h"
 #include "params/SyncControllers.h"
 
+inline namespace vxdsp {
+
 // Ties an oscillator to the song: its rate, and its phase at any position of the song
 class CSongRate
 {
@@ -26,3 +28,4 @@ private:
     CTimeSync m_Sync;
     bool m_bOn = false;
 };
+}

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr long kMostDelay = 250;
 static constexpr float kMostDepth = 2212.0f; // samples, at full intensity and the lowest rate
 static constexpr float kGlideMs = 30.0f;
@@ -105,4 +107,5 @@ void CSpreader::Core(float* pIn, float* pOut, long lFrames, long lChannel)
     }
     channel.m_aTap[0] = pTap[lFrames - 1];
     channel.m_aTap[1] = pTap[lFrames - 2];
+}
 }

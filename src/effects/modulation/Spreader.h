@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Widens a sound: each of one or two channels has a short delay that sweeps, one half a cycle away from the other
 class CSpreader final : public CBasicFX
 {
@@ -39,3 +41,4 @@ private:
     bool m_bStarts = true;
     CAlignedBuffer<float> m_vShift, m_vTap, m_vOld;
 };
+}

@@ -2,6 +2,8 @@
 #include "effects/modulation/Spreader.h"
 #include "params/ScaleControllers.h"
 
+inline namespace vxdsp {
+
 static constexpr int kNumParams = CSpreader::kMix + 1;
 
 static constexpr TParamRow kParams[] = {
@@ -52,5 +54,6 @@ private:
     std::unique_ptr<CSpreader> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCSpreaderShell() { return new CSpreaderShell; }

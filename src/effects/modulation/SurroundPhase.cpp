@@ -3,6 +3,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kRadians = float(M_PI / 180.0);
 
 CSurroundPhase::CSurroundPhase(TAudioBusFormat eFormat)
@@ -125,4 +127,5 @@ float LeftShareOfAngle(float a, float fLeft, float fRight)
     if (a < 0.0f)
         return 0.5f + 0.5f * a / fLeft;
     return a > fRight ? 0.5f * (a - fRight) / (180.0f - fRight) : 0.5f - 0.5f * a / fRight;
+}
 }

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Spreads the phases of a modulator over a layout's speakers
 class CSurroundPhase
 {
@@ -39,3 +41,4 @@ TAudioBusFormat FormatForChannelCount(long lChannels); // the usual layout; 0 wh
 // How far left a speaker stands, from 1 at the left front speaker to 0 at the right one. fLeft and fRight: azimuths of
 // these two, which must not be 0.
 float LeftShareOfAngle(float fAzimuth, float fLeft, float fRight);
+}

@@ -1,6 +1,8 @@
 #include "effects/modulation/SweepLfo.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kMiddle = 0.75f; // phase at which the triangle rises through its middle
 
 CSweepLfo::CSweepLfo(float fFs, long lMaxFrames, float fSpeed)
@@ -53,4 +55,5 @@ void CSweepLfo::Process(long lFrames)
         pLeft[i] = r * triangle(p);
         pRight[i] = r * triangle(p + width.At(i));
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/modulation/PhaseCatchUp.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // The triangles that sweep the lamp phasers, for two channels
 class CSweepLfo
 {
@@ -29,3 +31,4 @@ private:
     CPhaseCatchUp m_CatchUp;
     bool m_bStarts = true;
 };
+}

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kSettled = 1e-5f; // a smaller reduction counts as none
 
 static long CheckedOutputs(long lInputs, long lOutputs, float const* pfAzimuths)
@@ -169,4 +171,5 @@ long CTremolo::OnProcess(TProcessInfo* pInfo)
     }
     m_Channels.WriteOutputs(lFrames);
     return lFrames;
+}
 }

@@ -5,6 +5,8 @@
 #include "effects/modulation/SurroundPhase.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Lowers the level for a part of every cycle, at a phase of its own for each of up to 16 channels. Two channels half a
 // cycle apart take turns, however long that part is, which moves a sound from side to side.
 class CTremolo final : public CBasicFXPlus
@@ -65,3 +67,4 @@ private:
     CGlide m_DepthGlide;
     bool m_bSynced = false, m_bStarts = true, m_bSettles = false;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kMostPoints = 10000;
 
 // The speakers without the LFE: the lower ones first, each layer from left to right with the rear speaker at the end
@@ -79,4 +81,5 @@ KolxRef<__KolxDictionary> MakeTremoloGraph(const CTremolo::TSettings& s, TAudioB
     pGraph->Set("symmetryX", pPeaks.Get());
     pGraph->Put("symmetryY", KolxNumberWithFloat(fLastPeak));
     return pGraph;
+}
 }

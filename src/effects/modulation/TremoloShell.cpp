@@ -4,6 +4,8 @@
 #include "params/CTRLMenu.h"
 #include <cstring>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -150,6 +152,7 @@ public:
     tIOConfig const* const* GetIOConfigList() const override { return kMonoToStereoOnly; }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCTremoloShell() { return new CTremoloShell; }
 CPlugInShell* NewInstanceCAutoPanShell() { return new CAutoPanShell; }

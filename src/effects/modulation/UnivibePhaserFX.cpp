@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr double kResistance = 4700.0, kCapacitances[] = { 15e-9, 220e-9, 470e-9, 4.7e-9 };
 
 // The photocells' resistance in the dark and in full light, as a multiple of kResistance, in octaves
@@ -73,4 +75,5 @@ long CUnivibePhaserFX::OnProcess(TProcessInfo* pInfo)
         m_avState[k] = Kept(avState[k]);
     m_Channels.WriteOutputs(lFrames);
     return lFrames;
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/modulation/SweepLfo.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // A phaser of four unlike stages whose resistors are photocells around a pulsing lamp
 class CUnivibePhaserFX final : public CBasicFX
 {
@@ -29,3 +31,4 @@ private:
     CGlide m_IntensityGlide;
     bool m_bStarts = true;
 };
+}

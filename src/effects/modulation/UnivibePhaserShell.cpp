@@ -1,6 +1,8 @@
 #include "effects/modulation/UnivibePhaserFX.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 using FX = CUnivibePhaserFX;
 
 namespace {
@@ -45,5 +47,6 @@ private:
     std::unique_ptr<FX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCUnivibePhaserShell() { return new CUnivibePhaserShell; }

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kFrequencies[2] = { 700.0f, 140.0f };
 
 CVibratoTremolo::CVibratoTremolo(CProcData& procData, long lChannels)
@@ -238,4 +240,5 @@ void CVibratoTremolo::Process(long lStride, long lCount, ICGen** ppNodes)
             }
         Vec::Copy(m_vSum.data(), channel.m_pOutput, Vec::TLen(lFrames));
     }
+}
 }

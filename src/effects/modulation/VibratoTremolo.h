@@ -4,6 +4,8 @@
 #include "dsp/oscillators/modulation/PolyLfo.h"
 #include "framework/Source.h"
 
+inline namespace vxdsp {
+
 // The tremolo and vibrato of guitar amplifiers and pedals, for one or two channels. The tremolo swings the level; the
 // vibrato fades between two networks that turn the phase at different frequencies, which bends the pitch.
 class CVibratoTremolo final : public CGen
@@ -62,3 +64,4 @@ private:
     CGlide m_DepthGlide, m_aShare[kNumModels + 1]; // shares of each model and, while idle, of the unchanged sound
     bool m_bBypassAtZeroDepth = false, m_bStarts = true, m_bIdle = false;
 };
+}

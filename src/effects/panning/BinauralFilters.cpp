@@ -6,6 +6,8 @@
 #include <complex>
 #include <numeric>
 
+inline namespace vxdsp {
+
 // Replaces each bin by the mean over a range of so many semitones around it
 static void Smooth(std::vector<float>& v, float fSemitones)
 {
@@ -159,4 +161,5 @@ TCrossTalkCanceller DesignCrossTalkCanceller(CBinauralPanData& data, float fSpea
                     canceller.m_aavPaths[iInput][iSpeaker].push_back(fScale * f);
         }
     return canceller;
+}
 }

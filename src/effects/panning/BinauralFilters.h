@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/panning/BinauralPanData.h"
 
+inline namespace vxdsp {
+
 // Filters that prepare a binaural sound for headphones or loudspeakers. They are designed at set-up.
 
 // For headphones: the inverse of the ears' mean frequency response, because the listener's own ears add theirs again.
@@ -16,3 +18,4 @@ struct TCrossTalkCanceller
     long m_lDelay;                       // frames
 };
 TCrossTalkCanceller DesignCrossTalkCanceller(CBinauralPanData& data, float fSpeakerAngle, unsigned uOrder);
+}

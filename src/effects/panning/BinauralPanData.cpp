@@ -10,6 +10,8 @@
 #include <mutex>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr unsigned kTagSet = 0x48535431, kTagDirection = 0x48495231;
 static constexpr long kMaxRows = 25, kMaxColumns = 180, kMaxLength = 4096;
 
@@ -207,4 +209,5 @@ void CBinauralPanData::CalcInterpolatedIR(SpatialPosition::Polar const& directio
         const auto u = size_t(i - lStart);
         pOut[i] = fScale * (u & 1 ? m_Im : m_Re)[u / 2];
     }
+}
 }

@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 enum EEar : int { kLeftEar, kRightEar };
 
 // The measured responses of both ears to sound from all around: one for each ear and direction, at one sample rate.
@@ -57,3 +59,4 @@ private:
     CLibFFT m_FFT;
     CAlignedBuffer<float> m_Re, m_Im, m_Magnitudes;
 };
+}

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kSound = 340.0f;     // metres a second
 static constexpr float kBaseDelay = 32.0f;  // samples by which every response is late, so that an ear can be earlier
 static constexpr float kLongestWay = 20.0f; // metres
@@ -177,4 +179,5 @@ void CBinauralPanFX::PlaceSource(long lSource, bool bJump)
         source.m_Delay.Jump();
         source.m_dSoftDelay = double(fDelay);
     }
+}
 }

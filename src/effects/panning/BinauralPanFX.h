@@ -8,6 +8,8 @@
 #include "effects/panning/BinauralPlane.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 struct TBinauralPan
 {
     TBinauralPlane m_Plane;
@@ -66,3 +68,4 @@ private:
     bool m_bFirst = true;
     long m_lLeft = 0; // frames left in the current step
 };
+}

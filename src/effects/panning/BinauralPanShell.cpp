@@ -4,6 +4,8 @@
 #include "framework/PlugInShell.h"
 #include <utility>
 
+inline namespace vxdsp {
+
 namespace {
 // Settings and automation store these numbers
 enum EBinauralPanParam : int {
@@ -134,5 +136,6 @@ private:
     bool m_bEqualize = true;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCBinauralPanShell() { return new CBinauralPanShell; }

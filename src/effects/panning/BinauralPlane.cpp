@@ -1,6 +1,8 @@
 #include "effects/panning/BinauralPlane.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using namespace SpatialPosition;
 
 static constexpr double kEar = 0.1; // metres from the middle of the head
@@ -42,4 +44,5 @@ TEarView ViewFromEar(Polar const& source, bool bRight, float fMeasuredDistance)
     view.m_fGain = float(std::min(dScale, 10.0));
     view.m_fPath = float((1.0 - dScale) * way.Length());
     return view;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/panning/SpatialPosition.h"
 
+inline namespace vxdsp {
+
 // Where sources can be: on a disk around the head, which may be raised and tilted, or on a sphere
 struct TBinauralPlane
 {
@@ -25,3 +27,4 @@ struct TEarView
     float m_fPath = 0.0f; // metres by which the way to the ear is longer than from that point
 };
 TEarView ViewFromEar(SpatialPosition::Polar const& source, bool bRight, float fMeasuredDistance);
+}

@@ -7,6 +7,8 @@
 #include "platform/Preparation.h"
 #include <bit>
 
+inline namespace vxdsp {
+
 namespace {
 // Settings and automation store these numbers
 enum EBinauralProcessingParam : int { kMode = 1, kSpeakerAngle, kNumParams = 5 };
@@ -103,5 +105,6 @@ private:
     std::unique_ptr<CPreparation> m_pLoading; // last, so that it ends first
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCBinauralProcessingShell() { return new CBinauralProcessingShell; }

@@ -4,6 +4,8 @@
 #include "framework/LayoutList.h"
 #include "platform/Host.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EHeadphoneParam : int { kAzimuth = 1, kJitter, kOffset, kDistance, kDetail, kNumParams };
 } // namespace
@@ -79,5 +81,6 @@ private:
     std::unique_ptr<CHeadphoneEqualizer> m_pEqualizer;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCBinauralSurroundShell() { return new CBinauralSurroundShell; }

@@ -2,6 +2,8 @@
 #include "dsp/filters/FIRFilter.h"
 #include "effects/panning/BinauralFilters.h"
 
+inline namespace vxdsp {
+
 // Makes a binaural sound neutral on headphones, on average over all directions; used behind the binaural panners
 class CHeadphoneEqualizer
 {
@@ -25,3 +27,4 @@ private:
     const std::vector<float> m_vResponse;
     CFIRFilterFX m_FX;
 };
+}

@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 namespace {
 enum EPolarParam : int { kPositionTitle = 1, kAzimuth, kElevation, kDistance, kPolarSpread, kNumPolarParams };
 enum ECartesianParam : int { kLeftRight = 2, kBackFront, kHeight, kSize, kCartesianSpread, kNumCartesianParams };
@@ -91,6 +93,7 @@ private:
     TObjectPanModel const& m_Model;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCObjectPanShell() { return new CObjectPanShell(kPolar); }
 CPlugInShell* NewInstanceCObjectPanCartesianShell() { return new CObjectPanShell(kCartesian); }

@@ -1,5 +1,7 @@
 #include "effects/panning/SpatialPanFX.h"
 
+inline namespace vxdsp {
+
 CSpatialPanFX::CSpatialPanFX(TAudioBusFormat eInput, TAudioBusFormat eOutput, float fFs)
     : CSurroundPanner(fFs, NumChannelsForFormat(eInput), NumChannelsForFormat(eOutput), nullptr, kMaxFrames),
       m_eOutput(eOutput), m_bBalancer(eInput == eOutput), m_ProcData(kMaxFrames, fFs, 1L),
@@ -64,4 +66,5 @@ long CSpatialPanFX::OnProcess(TProcessInfo* pInfo)
 {
     Node_Processing(pInfo, m_ProcData, m_Mixer);
     return pInfo->m_lFrames;
+}
 }

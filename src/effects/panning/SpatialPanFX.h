@@ -3,6 +3,8 @@
 #include "effects/panning/SpatialPanning.h"
 #include "effects/panning/SurroundPanner.h"
 
+inline namespace vxdsp {
+
 // Pans between loudspeakers all around, with heights
 class CSpatialPanFX final : public CSurroundPanner
 {
@@ -27,3 +29,4 @@ private:
     CProcData m_ProcData;
     CMixNtoM m_Mixer;
 };
+}

@@ -1,5 +1,7 @@
 #include "effects/panning/SpatialPanning.h"
 
+inline namespace vxdsp {
+
 void CSpatialPanning::SetSpeakers(std::span<SpatialPosition::Cartesian const> speakers, bool bDistanceOnly)
 {
     m_lSpeakers = long(std::min(speakers.size(), m_aSpeakers.size()));
@@ -31,4 +33,5 @@ void CSpatialPanning::GetGains(SpatialPosition::Cartesian const& source, float* 
     const float fShare = float(std::min(source.Length(), 1.0));
     for (long i = 0; i < m_lSpeakers; ++i)
         pfGains[i] += fShare * (aOnSphere[i] - pfGains[i]);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/panning/VBAP.h"
 
+inline namespace vxdsp {
+
 // Gains for a source anywhere between loudspeakers all around. In the middle every speaker plays, by its distance; on
 // the sphere only those next to the source, or with bDistanceOnly still all. Speakers may be set on the audio thread.
 class CSpatialPanning
@@ -18,3 +20,4 @@ private:
     bool m_bDistanceOnly = false;
     VBAP m_VBAP;
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Places seen from the listener. Loudspeakers stand at distance 1.
 namespace SpatialPosition {
 struct Cartesian
@@ -30,4 +32,5 @@ struct Polar
         return { r * std::cos(e) * std::sin(a), r * std::cos(e) * std::cos(a), r * std::sin(e) };
     }
 };
+}
 }

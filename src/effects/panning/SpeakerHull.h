@@ -4,6 +4,8 @@
 #include <array>
 #include <span>
 
+inline namespace vxdsp {
+
 // One face of the convex hull of the loudspeakers
 struct THullFace
 {
@@ -73,4 +75,5 @@ template <class F> void ForEachHullFace(std::span<SpatialPosition::Cartesian con
             for (int k = j + 1; k < n; ++k)
                 if (FindHullFace(points, i, j, k, face))
                     visit(face);
+}
 }

@@ -1,6 +1,8 @@
 #include "effects/panning/SurroundPanFX.h"
 #include "effects/panning/SpatialPanFX.h"
 
+inline namespace vxdsp {
+
 CSurroundPanFX::CSurroundPanFX(float fFs, long lInputs, long lOutputs, float const* pfAzimuths)
     : CSurroundPanner(fFs, lInputs, lOutputs, nullptr, kMaxFrames), m_ProcData(kMaxFrames, fFs, 0.0004f),
       m_Mixer(m_ProcData, lInputs, lOutputs, pfAzimuths)
@@ -66,4 +68,5 @@ long CSurroundBalanceFX::OnProcess(TProcessInfo* pInfo)
     for (size_t c = 0; c < size_t(m_lNumOutputs); ++c)
         m_aGlides[c].Next(pInfo->m_lFrames).Scale(pInfo->m_ppInputs[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames);
     return pInfo->m_lFrames;
+}
 }

@@ -4,6 +4,8 @@
 #include "effects/panning/SurroundPanner.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // Pans between loudspeakers on a ring
 class CSurroundPanFX final : public CSurroundPanner
 {
@@ -39,3 +41,4 @@ private:
     CSurroundGain m_Gain;
     std::array<CGlide, kMaxChannels> m_aGlides;
 };
+}

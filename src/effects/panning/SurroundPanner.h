@@ -3,6 +3,8 @@
 #include "platform/SpeakerLayouts.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 struct TSurroundPan
 {
     float m_fAzimuth = 0.0f, m_fElevation = 0.0f; // degrees: to the right, up
@@ -26,3 +28,4 @@ public:
     using CBasicFX::CBasicFX;
     virtual void SetPan(TSurroundPan const& pan) = 0; // glides there
 };
+}

@@ -9,6 +9,8 @@
 #include "platform/Host.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 // Settings and automation store these numbers
 enum ESurroundPanParam : int {
@@ -236,6 +238,7 @@ bool CSurroundPanShell::OnSetSettings(void const* pBlob, long lSize, long lFlags
         bOn |= lStored > kSeparationDepth && setting.Get(i) < 0.999f;
     GetController(kSeparation)->SetValue(bOn, CCTRLController::kModeLoad);
     return true;
+}
 }
 
 CPlugInShell* NewInstanceCSurroundPanShell() { return new CSurroundPanShell; }

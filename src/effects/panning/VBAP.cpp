@@ -1,5 +1,7 @@
 #include "effects/panning/VBAP.h"
 
+inline namespace vxdsp {
+
 using namespace SpatialPosition;
 
 static constexpr double kFlat = 0.01; // points so near to a plane count as in it
@@ -268,4 +270,5 @@ void VBAP::PassOn(double const* pVirtual, double* pGains) const
     const double n = double(m_lSpeakers), dMore = (std::sqrt(dSum * dSum + n * (1.0 - dPower)) - dSum) / n;
     for (long i = 0; i < m_lSpeakers; ++i)
         pGains[i] += dMore;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/panning/SpeakerHull.h"
 
+inline namespace vxdsp {
+
 // Vector-base amplitude panning: a source plays on the three loudspeakers around it. Where the real ones leave a large
 // gap, virtual ones fill it and pass their share on to the real ones. Nothing allocates, so speakers may be set on the
 // audio thread.
@@ -52,3 +54,4 @@ private:
     long m_lTriangles = 0;
     bool m_bUsable = false, m_bOpposed = false; // m_bOpposed: two speakers with the listener between them
 };
+}

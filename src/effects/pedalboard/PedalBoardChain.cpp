@@ -9,6 +9,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 // Building the chain: on the main thread, or in a bounce on the thread that renders
@@ -398,4 +400,5 @@ void CPedalBoardShell::RunChain(TProcessInfo* pInfo)
         if (place.m_bMono)
             place.m_pPedal->MakeOutBuffersDualMono(&info, place.m_bLastMono);
     }
+}
 }

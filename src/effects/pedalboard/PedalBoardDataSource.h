@@ -2,6 +2,8 @@
 #include "framework/ViewDataSourceBase.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 class CPedalBoardShell;
 class CStompBoxBaseShell;
 class VXProxyPlugIn;
@@ -31,3 +33,4 @@ private:
 
     CPedalBoardShell* m_pBoard; // valid while providingPlugIn() isn't null
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static constexpr long kQuiet = C::kSnap | C::kFilter | C::kReport; // the host hears of it, the board does not react
@@ -323,4 +325,5 @@ bool CPedalBoardShell::RevertToSnapshot()
 {
     return m_bImportMode && m_Snapshot.m_pSetting &&
            ReplaceStompBoxAtProcessSlot(GetPosOfSelectedStompbox(), m_Snapshot.m_eType, m_Snapshot.m_pSetting);
+}
 }

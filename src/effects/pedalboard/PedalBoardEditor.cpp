@@ -5,6 +5,8 @@
 #include "platform/Collections.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -292,4 +294,5 @@ long VSource::maxFaderIDsPerStompbox() const { return 100; }
 void* CPedalBoardShell::MakeViewDataSource(VXDSPViewDataSourceType eType)
 {
     return eType == kViewPedalboard ? new VXDSPPedalBoardDataSource(this) : nullptr;
+}
 }

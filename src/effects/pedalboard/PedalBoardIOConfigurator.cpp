@@ -1,5 +1,7 @@
 #include "effects/pedalboard/PedalBoardIOConfigurator.h"
 
+inline namespace vxdsp {
+
 CPedalBoardIOConfigurator::TSlot& CPedalBoardIOConfigurator::At(long lSlot)
 {
     if (size_t(lSlot) >= m_vSlots.size())
@@ -80,4 +82,5 @@ void CPedalBoardIOConfigurator::MakeStereoFrom(long lSlot)
         m_vSlots[j].m_eConfig = kStereoStereo;
         i = j;
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/pedalboard/StompBoxBaseShell.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // How a slot runs on a board with mono input and stereo output
 enum EPBSlotIOConfig : int32_t { kSlotNotSet = -1, kMonoMono, kMonoStereo, kStereoStereo };
 
@@ -35,3 +37,4 @@ private:
 
     std::vector<TSlot> m_vSlots;
 };
+}

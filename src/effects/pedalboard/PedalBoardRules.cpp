@@ -3,6 +3,8 @@
 #include "platform/MainLoop.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CDEPRemote::CDEPRemote(CPlugInShell* pShell, long lRemote, long lMenu, float fLearn)
@@ -81,4 +83,5 @@ bool CDEPRemote::LearnTimeoutCheck()
     m_bLearning = false;
     Watched(kMenu)->SetValue(float(m_lSavedLinkedID));
     return true;
+}
 }

@@ -3,6 +3,8 @@
 #include "params/DEPDependency.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 // A macro: a value of the board and a pedal's parameter follow each other over their whole scales. A menu names the
 // parameter, or waits until the user touches one.
 class CDEPRemote final : public CDEPDependency
@@ -46,3 +48,4 @@ public:
 private:
     long m_lSlotState;
 };
+}

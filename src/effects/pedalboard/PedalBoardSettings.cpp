@@ -5,6 +5,8 @@
 #include "platform/SystemServices.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static constexpr uint32_t kPedalTag = 0x53426F78, kFullHost = 0x545A3039, kSmallHost = 0x53583039; // SBox TZ09 SX09
@@ -205,4 +207,5 @@ ESBBaseStompBoxType CPedalBoardShell::GetStompboxTypeForImportPoolSlot(long lPos
 __KolxString* CPedalBoardShell::CopyImportSettingName() const
 {
     return ImportDataIsEmpty() ? KolxStringCreate("- No Setting Loaded -") : m_Bank.CopyFileName();
+}
 }

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <tuple>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static ESBBaseStompBoxType TypeOf(float fValue)
@@ -507,6 +509,7 @@ void CPedalBoardShell::IdleAllStompBoxes()
     for (const TModule& module : m_aModules)
         if (module.m_pPedal)
             module.m_pPedal->Idle();
+}
 }
 
 CPlugInShell* NewInstanceCPedalBoardShell() { return new CPedalBoardShell; }

@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CCTRLMenu;
 
 // A board of up to 14 pedals, splitters and mixers included, on two busses. Each pedal lives in a module; a slot, a
@@ -272,3 +274,4 @@ private:
     std::vector<CAlignedBuffer<float>> m_vBusB;
     bool m_bPasses = false, m_bRested = false;
 };
+}

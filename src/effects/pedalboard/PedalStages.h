@@ -8,6 +8,8 @@
 #include <memory>
 #include <span>
 
+inline namespace vxdsp {
+
 // A pedal whose sound runs through stages, one behind the other. AddStages makes them, in their order.
 class CStagesPedal : public CStompBoxBaseShell
 {
@@ -104,4 +106,5 @@ inline std::unique_ptr<CBiquadChainFX> NewVoicing(float fFs, long lChannels, std
         chain.SetGlideTime(-1, b, 20.0f);
     }
     return pFX;
+}
 }

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -192,6 +194,7 @@ void const* CStompBoxMixer::GetPropertyInfo(void const* pID)
     return VXPropertyIDCpp(pID).GetMainID() == kPansDisabled
                ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
                : CPlugInShell::GetPropertyInfo(pID);
+}
 }
 
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxSplitter)

@@ -5,6 +5,8 @@
 #include "effects/delay/SampleDelay.h"
 #include "effects/pedalboard/StompBoxBaseShell.h"
 
+inline namespace vxdsp {
+
 // The two boxes that open and close a board's second bus. Their channels are those of bus A, then those of bus B.
 
 // Sends the sound to both busses, or the part above a frequency to B and the rest to A
@@ -68,3 +70,4 @@ private:
     bool m_bPansDisabled = false;
     TShared<long> m_lDelayDifference{ 0 }; // frames by which bus A is later than bus B
 };
+}

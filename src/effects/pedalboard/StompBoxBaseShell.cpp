@@ -8,6 +8,8 @@
 #include <cstring>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static constexpr uint32_t kVisible = 0x56495349, kInvisible = 0x494E5649; // 'VISI', 'INVI'
@@ -330,4 +332,5 @@ bool CStompBoxBaseShell::OnSetSettings(void const* pBlob, long lSize, long lFlag
         if (SupportsVisibility() && setting.HasRecord(bVisible ? kVisible : kInvisible))
             SetVisibility(bVisible);
     return true;
+}
 }

@@ -7,6 +7,8 @@
 #include "platform/AlignedBuffer.h"
 #include <string>
 
+inline namespace vxdsp {
+
 // Songs and settings store these numbers
 enum ESBBaseStompBoxType : int32_t {
     eSBBaseTypePhaserSecondary = 0, // the type that old phasers store
@@ -144,6 +146,7 @@ private:
     std::unique_ptr<CMixNtoM> m_pWetDryMixer;
     std::vector<CAlignedBuffer<float>> m_vDryBuffers;
 };
+}
 
 // Makes a pedal known to the factory and, with its number, to hosts. Without a number it is no plug-in of its own.
 #define VXDSP_PEDAL_FOR_BOARDS(Class) \

@@ -1,6 +1,12 @@
 #include "effects/pedalboard/StompBoxFactory.h"
 #include <algorithm>
 
+#define PEDAL(iType, Name, Class, ...) __attribute__((weak)) CStompBoxBaseShell* New##Class(bool bStandAlone);
+#include "effects/pedalboard/PedalTable.inc"
+#undef PEDAL
+
+inline namespace vxdsp {
+
 char const* const CStompBoxFactory::s_pStompBoxDistortionPath = "Amps and Pedals:Stompboxes:Distortion";
 char const* const CStompBoxFactory::s_pStompBoxModulationPath = "Amps and Pedals:Stompboxes:Modulation";
 char const* const CStompBoxFactory::s_pStompBoxFilterPath = "Amps and Pedals:Stompboxes:Filter";
@@ -8,10 +14,6 @@ char const* const CStompBoxFactory::s_pStompBoxDelayPath = "Amps and Pedals:Stom
 char const* const CStompBoxFactory::s_pStompBoxDynamicsPath = "Amps and Pedals:Stompboxes:Dynamics";
 char const* const CStompBoxFactory::s_pStompBoxUtilityPath = "Amps and Pedals:Stompboxes";
 char const* const CStompBoxFactory::s_pStompBoxPitchPath = "Amps and Pedals:Stompboxes:Pitch";
-
-#define PEDAL(iType, Name, Class, ...) __attribute__((weak)) CStompBoxBaseShell* New##Class(bool bStandAlone);
-#include "effects/pedalboard/PedalTable.inc"
-#undef PEDAL
 
 static char const kMissing[] = "#entry missing#";
 
@@ -86,6 +88,8 @@ static CPlugInShell* NewSinglePedal(ESBBaseStompBoxType eType)
                ? CStompBoxFactory::CreateStompBox(eType, true)
                : nullptr;
 }
+}
+
 #define PEDAL(iType, Name, ...) \
     CPlugInShell* NewInstanceCPedalBoardShelleSBBaseType##Name() { return NewSinglePedal(eSBBaseType##Name); }
 #include "effects/pedalboard/PedalTable.inc"

@@ -2,6 +2,8 @@
 #include "effects/pedalboard/StompBoxBaseShell.h"
 #include "platform/Bundles.h"
 
+inline namespace vxdsp {
+
 // Makes pedals and knows their names
 class CStompBoxFactory
 {
@@ -37,3 +39,4 @@ public:
     static char const* GetPlugInPathForStompBoxType(ESBBaseStompBoxType eType);
     static TPedal const& GetPedal(ESBBaseStompBoxType eType); // unknown types: one named "#entry missing#"
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CDEPPitchCoarseFine::CDEPPitchCoarseFine(CPlugInShell* pShell, long lTransposition, long lCoarse, long lFine)
@@ -44,4 +46,5 @@ bool CDEPPitchCoarseFine::MouseRequest(long, bool bDown)
     if (Watched(kTransposition))
         Watched(kTransposition)->ChangeMouseState(bDown, this, -1);
     return false;
+}
 }

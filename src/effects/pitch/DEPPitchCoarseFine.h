@@ -1,6 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
+inline namespace vxdsp {
+
 // Shows a transposition as whole semitones and cents. Turning these changes the transposition.
 class CDEPPitchCoarseFine final : public CDEPDependency
 {
@@ -12,3 +14,4 @@ public:
 private:
     enum { kTransposition, kCoarse, kFine };
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr double kNearest = 4.0;          // frames that a tap keeps away from the newest sample
 static constexpr float kUnknownPeriod = 0.0426f; // seconds; used where there is no pitch
 
@@ -212,4 +214,5 @@ void CDezodArirection::Read(CInterpolatedDelayLine& line, double dAhead, double 
     for (long i = 0; i < lFrames; ++i)
         aShifts[i] = fRest + fRate * float(i + 1);
     line.ReadMoving(lPosition, aShifts, 1.0f, pOut, lFrames);
+}
 }

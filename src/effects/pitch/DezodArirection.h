@@ -9,6 +9,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Pulls a single voice to the notes that are allowed. A tracker measures how far off the voice is; two taps that move
 // along a delay line and take turns, whole periods apart, shift it there. Belongs to the audio thread, but for the
 // notes shown and the tuning.
@@ -85,3 +87,4 @@ private:
     TShared<TPitchNote> m_InputNote, m_OutputNote;
     TShared<bool> m_bHeardPitch{ false };
 };
+}

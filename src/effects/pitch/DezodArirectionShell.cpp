@@ -8,6 +8,8 @@
 #include "platform/SyncValues.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using FX = CDezodArirection;
 
@@ -417,5 +419,6 @@ private:
     double m_dLastShown = MonotonicSeconds(), m_dShownDeviation = 0.0;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCDezodArirectionShell() { return new CDezodArirectionShell; }

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Milliseconds, for the volumes and the filters
 static constexpr float kGlide = 5.0f, kFilterGlide = 20.0f;
 
@@ -176,4 +178,5 @@ void COctaver::SetLPF1Cutoff(long lChannel, float fHz)
 void COctaver::SetLPF2Cutoff(long lChannel, float fHz)
 {
     For(lChannel, [=](TChannel& c) { c.m_SecondLowPass.SetFrequency(fHz); });
+}
 }

@@ -6,6 +6,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Adds one and two octaves below a single voice. A square wave at half the tracked pitch switches the sound's polarity,
 // always at zero crossings; a tube warms the result. Settings of channel -1 are for all.
 class COctaver : public CGen
@@ -59,3 +61,4 @@ private:
     CProcData m_Context;
     std::vector<std::unique_ptr<TChannel>> m_vChannels;
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kInputGain = 1.3645831f, kFirstGain = 0.6309574f, kSecondGain = 0.4954502f; // 2.7, -4, -6.1 dB
 static constexpr float kAttack = 62.5f, kRelease = 5.681818f; // of the thresholds, per second
 
@@ -155,4 +157,5 @@ void COctaver2FX::ProcessPiece(float const* pIn, float* pOut, long lFrames, size
     pLevels[kOctave1].Add(pFirst, pSound, lHigh);
     pLevels[kOctave2].Add(pSecond, pSound, lHigh);
     m_Oversampler.Down(long(uChannel), pOut, lFrames);
+}
 }

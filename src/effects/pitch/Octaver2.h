@@ -6,6 +6,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Adds one and two octaves below a single voice, as a circuit does: a comparator whose thresholds follow the peaks, two
 // flip-flops, and stages whose resistors and polarity the flip-flops switch
 class COctaver2FX : public CBasicFX
@@ -48,3 +50,4 @@ private:
     std::vector<std::unique_ptr<TChannel>> m_vChannels;
     CGlide m_aLevels[kNumLevels];
 };
+}

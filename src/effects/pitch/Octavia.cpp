@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 COctavia::TChannel::TChannel(CProcData& context) : m_LowPass(context, 0.0f), m_HighPass(context, 0.0f)
 {
     m_LowPass.SetType(eBQLowPass1);
@@ -63,4 +65,5 @@ void COctavia::Process()
             on.Scale(pSound, pOut, n);
         }
     }
+}
 }

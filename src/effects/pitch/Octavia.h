@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // An octave above: the low-passed sound rectified, so that every period becomes two. For callers outside the library.
 class COctavia : public CGen
 {
@@ -38,3 +40,4 @@ private:
     std::vector<std::unique_ptr<TChannel>> m_vChannels;
     CGlide m_On;
 };
+}

@@ -1,5 +1,7 @@
 #include "effects/pitch/PeriodDetector.h"
 
+inline namespace vxdsp {
+
 CPeriodDetector::CPeriodDetector(float fFs) : m_fWeight(1.0f - std::exp(-2.0f * float(M_PI) * 40.0f / fFs))
 {
     for (CTwoPole& filter : m_aLowPass)
@@ -37,4 +39,5 @@ long CPeriodDetector::Process(const float* pIn, long* pStarts, long lFrames)
     m_fBottom = fBottom;
     m_bAbove = bAbove;
     return lStarts;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/filters/TwoPole.h"
 
+inline namespace vxdsp {
+
 // Finds where the waves of a sound begin, by its strongest low partials
 class CPeriodDetector
 {
@@ -17,3 +19,4 @@ private:
     float m_fTop = 0.0f, m_fBottom = 0.0f;
     bool m_bAbove = false;
 };
+}

@@ -2,6 +2,8 @@
 #include "analysis/pitch/PitchTrackerBase.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // A note as editors show it, small enough to cross threads in one piece
 struct TPitchNote
 {
@@ -29,3 +31,4 @@ private:
         return { int16_t(std::max(iOctave - iFirstOctave, -1)), int16_t(iNote), int16_t(iCents), int16_t(iCorrection) };
     }
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr double kAtRest = 0.0;       // frames of delay without a shift, as the dry sound is heard beside it
 static constexpr double kHomeFade = 0.01;    // seconds, when a shift ends
 static constexpr double kFirstFade = 0.005;  // seconds, when a shift up begins: short, as taps drift apart meanwhile
@@ -230,4 +232,5 @@ void CPitchShift::Render(TChannel& channel, double dSpeed, long lFrom, float* pO
         const float fRest = std::max(fLeft - fFadeStep * float(n), 0.0f);
         channel.m_fFade = channel.m_iActive ? 1.0f - fRest : fRest;
     }
+}
 }

@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Shifts the pitch with two taps that move along a delay line. When one has moved far enough, the other takes over,
 // whole periods of the sound away, so that the waves fit. Belongs to the audio thread.
 class CPitchShift : public CBasicFX
@@ -77,3 +79,4 @@ private:
     long m_lSinceStart = 0, m_lRun = 0;
     double m_dPeriod = 0.0;
 };
+}

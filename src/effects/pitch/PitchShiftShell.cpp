@@ -5,6 +5,8 @@
 #include "params/CTRLMenu.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -251,5 +253,6 @@ private:
     TShared<long> m_lReportedDelay{ 0 };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCPitchShiftShell() { return new CPitchShiftShell; }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <iterator>
 
+inline namespace vxdsp {
+
 CMySet<int> NotesOfScale(int iValue, int iRoot)
 {
     auto const* const pEnd = std::end(kScaleMenu);
@@ -17,4 +19,5 @@ CMySet<int> NotesOfScale(int iValue, int iRoot)
     for (int i : p->m_aIntervals) // unused ones are 0, the root
         chord.AddIntvlInCompingRange(i);
     return chord.KeyNrSet();
+}
 }

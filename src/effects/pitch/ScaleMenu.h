@@ -2,6 +2,8 @@
 #include "params/ParamTable.h"
 #include "platform/MusicTheory.h"
 
+inline namespace vxdsp {
+
 // The entries of the menu of scales and chords, in its order. Settings store the values.
 struct TScaleMenuEntry
 {
@@ -62,3 +64,4 @@ inline constexpr TScaleMenuEntry kScaleMenu[] = {
 
 // The notes of a scale or chord, C = 0; for kUserNotes all twelve
 CMySet<int> NotesOfScale(int iValue, int iRoot);
+}

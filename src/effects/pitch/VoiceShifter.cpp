@@ -5,6 +5,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kControlTime = 0.0004f; // seconds
 
 static long CheckedChannels(long lInputs, long lOutputs)
@@ -191,4 +193,5 @@ float CVoiceShifter::Glide(float fPitch, bool bPitch)
         m_fGliding = m_fGliding > 0.0f && fPitch > 0.0f ? m_fGliding + m_fGlideWeight * (fPitch - m_fGliding)
                                                         : std::max(fPitch, 0.0f);
     return m_fGliding;
+}
 }

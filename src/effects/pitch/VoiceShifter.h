@@ -9,6 +9,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Changes the pitch and the formants of a single voice: cuts a grain for each of its periods and plays the grains at a
 // new pitch. Belongs to the audio thread, but for LastNote.
 class CVoiceShifter : public CBasicFX
@@ -89,3 +91,4 @@ private:
     bool m_bFresh = true, m_bShifts = false;
     TShared<TPitchNote> m_LastNote;
 };
+}

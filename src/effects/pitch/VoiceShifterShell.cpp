@@ -4,6 +4,8 @@
 #include "platform/Forever.h"
 #include <array>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using FX = CVoiceShifter;
 
@@ -143,6 +145,7 @@ private:
     int m_iShown = kNoNote;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCVoiceShifterShell() { return new CVoiceShifterShell(0); }
 CPlugInShell* NewInstanceCVoiceShifterShelleDSP_TestOscInst() { return new CVoiceShifterShell(1); }

@@ -1,5 +1,7 @@
 #include "effects/remix/AutoFilter.h"
 
+inline namespace vxdsp {
+
 CLiveRemixerFX_AutoFilter::CLiveRemixerFX_AutoFilter(TRemixStage& stage)
     : CLiveRemixerFX(stage, false), m_ProcData(stage.kMaxFrames, stage.m_fFs, 8L), m_Ramp(stage.m_fFs),
       m_Cutoff(m_ProcData, 0), m_Depth(m_ProcData, 0), m_Resonance(m_ProcData, 0), m_vRamp(size_t(stage.kMaxFrames)),
@@ -34,4 +36,5 @@ void CLiveRemixerFX_AutoFilter::FXProcess()
         m_vCutoff[k] += m_vDepth[k] * m_vRamp[lEnd - 1];
     }
     m_Filters.Process(m_Stage.m_vpIn.data(), m_Stage.m_vpOut.data(), m_vCutoff.data(), m_vResonance.data());
+}
 }

@@ -4,6 +4,8 @@
 #include "effects/remix/SweptFilters.h"
 #include "framework/Source.h"
 
+inline namespace vxdsp {
+
 // A low-pass whose cutoff swings in time with the song, up or down from the set cutoff
 class CLiveRemixerFX_AutoFilter final : public CLiveRemixerFX
 {
@@ -25,3 +27,4 @@ private:
     CAlignedBuffer<float> m_vRamp, m_vCutoff, m_vDepth, m_vResonance;
     CSweptFilters m_Filters;
 };
+}

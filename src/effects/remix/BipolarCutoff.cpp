@@ -1,5 +1,7 @@
 #include "effects/remix/BipolarCutoff.h"
 
+inline namespace vxdsp {
+
 CBipolarCutoff::CBipolarCutoff(CProcData& procData)
     : m_Low(procData, 0), m_High(procData, 0), m_Resonance(procData, 0), m_vLow(size_t(procData.m_lNumControlBlocks)),
       m_vHigh(m_vLow.size()), m_vResonance(m_vLow.size())
@@ -27,4 +29,5 @@ void CBipolarCutoff::Process()
 {
     for (CSource* p : { &m_Low, &m_High, &m_Resonance })
         p->Process();
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/Source.h"
 
+inline namespace vxdsp {
+
 // One control for a low-pass and a high-pass, with their resonance: below 0 the low-pass closes, above 0 the high-pass
 class CBipolarCutoff
 {
@@ -21,3 +23,4 @@ private:
     CSource m_Low, m_High, m_Resonance;
     CAlignedBuffer<float> m_vLow, m_vHigh, m_vResonance;
 };
+}

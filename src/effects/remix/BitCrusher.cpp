@@ -2,6 +2,8 @@
 #include "dsp/FastMath.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kGlideMs = 50.0f;
 
 CLiveRemixerFX_BitCrusher::CLiveRemixerFX_BitCrusher(TRemixStage& stage)
@@ -60,4 +62,5 @@ void CLiveRemixerFX_BitCrusher::FXProcess()
     add(m_HighPasses, m_Sweep.High(), high);
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         std::copy_n(m_Stage.In(c), lFrames, m_Stage.Out(c));
+}
 }

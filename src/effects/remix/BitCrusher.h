@@ -3,6 +3,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SweptFilters.h"
 
+inline namespace vxdsp {
+
 // Rounds the samples to few steps and adds the rounding error, low-passed or high-passed, to the sound
 class CLiveRemixerFX_BitCrusher final : public CLiveRemixerFX
 {
@@ -24,3 +26,4 @@ private:
     std::vector<float*> m_vpError;
     CSweptFilters m_LowPasses, m_HighPasses;
 };
+}

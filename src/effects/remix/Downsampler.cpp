@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kBassHz = 150.0f;
 
 CLiveRemixerFX_Downsampler::CLiveRemixerFX_Downsampler(TRemixStage& stage)
@@ -102,4 +104,5 @@ void CLiveRemixerFX_Downsampler::FXProcess()
         Hold(size_t(c));
         bass.Add(m_vBass[c].data(), pOut, lFrames);
     }
+}
 }

@@ -4,6 +4,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "framework/Source.h"
 
+inline namespace vxdsp {
+
 // Samples the sound as often as a tone swings, and holds each sample until the next one. In its extreme mode every
 // other sample is inverted, and the bass stays.
 class CLiveRemixerFX_Downsampler final : public CLiveRemixerFX
@@ -31,3 +33,4 @@ private:
     std::vector<CAlignedBuffer<float>> m_vBass;
     std::vector<CAlignedBuffer<double>> m_vSums; // of all samples up to each frame
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kGlideMs = 50.0f, kAnalogLowGain = 1.5848932f; // +4 dB
 
 CLiveRemixerFX_Filter::CLiveRemixerFX_Filter(TRemixStage& stage)
@@ -110,4 +112,5 @@ void CLiveRemixerFX_Filter::FXProcess()
         for (long c = 0; c < m_Stage.m_lChannels; ++c)
             level.Add(m_vpFiltered[c], m_Stage.Out(c), lFrames);
     }
+}
 }

@@ -4,6 +4,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SweptFilters.h"
 
+inline namespace vxdsp {
+
 // One control from a low-pass over no filter to a high-pass, with state-variable filters or with those of an analog
 // synthesizer, which can be driven
 class CLiveRemixerFX_Filter final : public CLiveRemixerFX
@@ -37,3 +39,4 @@ private:
     CGlide m_Dry, m_aLevels[kNumSorts];
     bool m_abRuns[kNumSorts] = {};
 };
+}

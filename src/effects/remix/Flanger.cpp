@@ -1,6 +1,8 @@
 #include "effects/remix/Flanger.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CLiveRemixerFX_Flanger::CLiveRemixerFX_Flanger(TRemixStage& stage)
     : CLiveRemixerFX(stage, false), m_Ramp(stage.m_fFs), m_Frequency(CGlide::Frames(100.0f, stage.m_fFs)),
       m_Depth(CGlide::Frames(50.0f, stage.m_fFs)), m_vTuning(size_t(stage.kMaxFrames))
@@ -45,4 +47,5 @@ void CLiveRemixerFX_Flanger::FXProcess()
     }
     for (CCombFilter& comb : m_vCombs)
         comb.Process();
+}
 }

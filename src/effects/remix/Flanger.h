@@ -3,6 +3,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongRamp.h"
 
+inline namespace vxdsp {
+
 // A comb filter whose frequency swings in time with the song, from the set frequency upwards
 class CLiveRemixerFX_Flanger final : public CLiveRemixerFX
 {
@@ -24,3 +26,4 @@ private:
     CAlignedBuffer<float> m_vTuning;
     std::vector<CCombFilter> m_vCombs;
 };
+}

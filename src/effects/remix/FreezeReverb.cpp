@@ -2,6 +2,8 @@
 #include "framework/Interpolator.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 static constexpr float kIdleTime = 2.0f; // seconds of reverberation while it isn't held
 // The input fades in and out: a sound that begins or ends at once goes round as a click
 static constexpr float kInputOpensMs = 20.0f, kInputClosesMs = 200.0f, kLeavesMs = 50.0f;
@@ -196,4 +198,5 @@ void CLiveRemixerFX_FreezeReverb::FXProcess()
             input.Scale(m_Stage.In(c) + lOpen, m_Stage.In(c) + lOpen, lFrames - lOpen);
     }
     RunRooms(set, lFrames);
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/reverb/classic/JuniperVerb.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Holds the reverberation of the sound that was just heard, from the second half of a sixteenth on. Two sets of rooms
 // run all the time: one gets the sound before the effects, the other the sound after them. The effect plays the set
 // that has heard the sound it comes in with.
@@ -48,3 +50,4 @@ private:
     bool m_bFrozen = false;
     long m_lUntilHold = 0; // frames for which the input is still open
 };
+}

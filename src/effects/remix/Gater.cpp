@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 static constexpr float kGlideMs = 20.0f;
 
 CLiveRemixerFX_Gater::CLiveRemixerFX_Gater(TRemixStage& stage)
@@ -61,4 +63,5 @@ void CLiveRemixerFX_Gater::FXProcess()
     }
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         Vec::Mul(m_Stage.In(c), m_vGate.data(), m_Stage.Out(c), Vec::TLen(lFrames));
+}
 }

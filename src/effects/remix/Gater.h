@@ -5,6 +5,8 @@
 #include "effects/remix/SweptFilters.h"
 #include "framework/Source.h"
 
+inline namespace vxdsp {
+
 // Chops the sound in time with the song, and filtered noise with it while the song plays
 class CLiveRemixerFX_Gater final : public CLiveRemixerFX
 {
@@ -31,3 +33,4 @@ private:
     std::vector<CNoiseGen> m_vNoises;
     CSweptFilters m_NoiseFilters;
 };
+}

@@ -2,6 +2,8 @@
 #include "effects/remix/RemixParams.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 using namespace Tumble;
 
 CLiveRemixer::CLiveRemixer(float fFs, TAudioBusFormat eFormat)
@@ -167,4 +169,5 @@ void CLiveRemixer::RunEffects(float* const* ppSound, long lFrames)
         p->Process(ppSound);
     m_Stage.m_Behind.Write(ppSound, lFrames);
     m_FreezeReverb.Hear(CLiveRemixerFX_FreezeReverb::kBehind, ppSound, lFrames);
+}
 }

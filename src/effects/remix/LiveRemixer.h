@@ -14,6 +14,8 @@
 #include "effects/remix/TapeStop.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Thirteen effects to perform with. Those that are on run in series in the order in which they came in, so that each
 // one gets the sound of those before it. When none is on, the sound passes and is only recorded.
 class CLiveRemixer final : public CBasicFX
@@ -69,3 +71,4 @@ private:
     TShared<int> m_iTransportNews{ kNoNews };
     std::vector<float*> m_vpSound;
 };
+}

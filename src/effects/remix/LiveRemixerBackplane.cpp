@@ -1,5 +1,7 @@
 #include "effects/remix/LiveRemixerBackplane.h"
 
+inline namespace vxdsp {
+
 CLiveRemixerBackplane::CLiveRemixerBackplane(CProcData& procData, long lOutputs)
     : CSynthBackplane(procData, lOutputs, 0), m_Bend(procData, 0), m_Pressure(procData, 0),
       m_vBend(size_t(procData.m_lNumControlBlocks)), m_vPressure(m_vBend.size())
@@ -28,4 +30,5 @@ void CLiveRemixerBackplane::OnSetControlChange(long lController, float fValue)
     constexpr long kExpression = 11;
     if (lController == kExpression && m_pSynth && m_pSynth->Host())
         m_pSynth->Host()->SetOutputGain(fValue);
+}
 }

@@ -2,6 +2,8 @@
 #include "framework/Source.h"
 #include "synth/SynthBackplane.h"
 
+inline namespace vxdsp {
+
 // Lets a synth's MIDI play controls instead of notes: pitch bend and pressure become smooth signals, and expression
 // the plug-in's output gain
 class CLiveRemixerBackplane final : public CSynthBackplane
@@ -28,3 +30,4 @@ private:
     CSource m_Bend, m_Pressure;
     CAlignedBuffer<float> m_vBend, m_vPressure;
 };
+}

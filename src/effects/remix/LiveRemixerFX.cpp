@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // Notes that are repeated or reversed may have begun a whole note ago
 static long HistoryFrames(float fFs) { return long((CLiveRemixerLFObank::kLongestNote + 0.5) * double(fFs)); }
 
@@ -86,4 +88,5 @@ void CLiveRemixerFX::Process(float* const* ppSound)
     m_bIsHeard = bSounds || m_Stage.IsHeard(m_Stage.m_vpIn);
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         share.Mix(ppSound[c], m_Stage.Out(c), ppSound[c], m_Stage.Frames());
+}
 }

@@ -5,6 +5,8 @@
 #include "framework/ProcData.h"
 #include "platform/SpeakerLayouts.h"
 
+inline namespace vxdsp {
+
 // What the performance effects share: the song, the memories of the sound, and the buffers of the effect that runs
 struct TRemixStage
 {
@@ -79,3 +81,4 @@ private:
     bool m_bIsHeard = false;                   // its input or output isn't silent now
     CGlide m_Share;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr double kWholeNote = 61440.0; // ticks
 
 long CLiveRemixerLFObank::Begin(long lPosition, long lFrames)
@@ -65,4 +67,5 @@ void CLiveRemixerLFObank::WriteRamp(double dTicks, double dOffset, float* pOut, 
         const float f = fFirst + fStep * float(i);
         pOut[i] = 1.0f - 2.0f * (f - float(int(f)));
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/oscillators/modulation/SongClock.h"
 
+inline namespace vxdsp {
+
 // The time of the host's song, with which effects begin and swing. Its lines are the borders of notes and bars. Frames
 // count from the set-up on.
 class CLiveRemixerLFObank : private CSongClock
@@ -56,3 +58,4 @@ private:
     double m_dJump = 0.0;
     bool m_bFresh = true;
 };
+}

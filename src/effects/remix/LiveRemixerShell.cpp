@@ -10,6 +10,8 @@
 #include <limits>
 #include <string>
 
+inline namespace vxdsp {
+
 using namespace Tumble;
 
 static constexpr int kUnseen = CCTRLController::kFlagHidden | CCTRLController::kFlagNotInUse;
@@ -160,6 +162,7 @@ void CLiveRemixerShell::ControlChange(long lIndex)
         TellChoice(lIndex);
     else
         m_uChosen |= 1u << lChoice;
+}
 }
 
 CPlugInShell* NewInstanceCLiveRemixerShell() { return new CLiveRemixerShell; }

@@ -5,6 +5,8 @@
 #include "params/MultiMapping.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // Key in settings: which effects the pads of a cell grid show, and which of them are locked
 extern __KolxString const* const kTumbleFxState;
 
@@ -117,3 +119,4 @@ private:
     KolxRef<__KolxNumber const> m_pMotionMaster;
     long m_lMotionMasterLives = 0; // idle calls
 };
+}

@@ -1,5 +1,7 @@
 #include "effects/remix/Phaser.h"
 
+inline namespace vxdsp {
+
 CLiveRemixerFX_Phaser::CLiveRemixerFX_Phaser(TRemixStage& stage)
     : CLiveRemixerFX(stage, false), m_Ramp(stage.m_fFs), m_vSweep(size_t(stage.kMaxFrames)),
       m_Phaser(stage.m_ProcData, int(stage.m_lChannels))
@@ -27,4 +29,5 @@ void CLiveRemixerFX_Phaser::FXProcess()
     const long lFrames = m_Stage.Frames();
     m_Ramp.WriteAbsolute(m_Stage.m_Song, m_vSweep.data(), lFrames);
     m_Phaser.Process();
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongRamp.h"
 
+inline namespace vxdsp {
+
 // A phaser that sweeps in time with the song
 class CLiveRemixerFX_Phaser final : public CLiveRemixerFX
 {
@@ -21,3 +23,4 @@ private:
     CAlignedBuffer<float> m_vSweep;
     CPhaser m_Phaser;
 };
+}

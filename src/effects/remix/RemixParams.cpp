@@ -1,6 +1,8 @@
 #include "effects/remix/RemixParams.h"
 #include "params/CTRLController.h"
 
+inline namespace vxdsp {
+
 using namespace Tumble;
 
 static constexpr int kUnseen = CCTRLController::kFlagHidden | CCTRLController::kFlagTakenOver;
@@ -147,3 +149,4 @@ static const TParamRow kRows[] = {
       { .flags = CCTRLController::kFlagsInternal | CCTRLController::kFlagNotInUse | CCTRLController::kFlagNotSaved, .menu = { { "Stop" }, { "Play" } } } },
 };
 std::span<TParamRow const> const kRemixParams = kRows;
+}

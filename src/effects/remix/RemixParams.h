@@ -2,6 +2,8 @@
 #include "params/CTRLController.h"
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 // The parameters of Tumble FX: those of the engine, the surface that people perform on, and the effects as the surface
 // plays them. Saved settings and automation store these numbers.
 namespace Tumble {
@@ -49,3 +51,4 @@ constexpr bool IsPlayedSwitch(long lIndex)
 } // namespace Tumble
 
 extern std::span<TParamRow const> const kRemixParams; // all but those of CLiveRemixerShell::AddNoteMenus
+}

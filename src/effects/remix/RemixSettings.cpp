@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using namespace Tumble;
 
 __KolxString const* const kTumbleFxState = new __KolxString("QuiltworkTumbleFxState");
@@ -147,4 +149,5 @@ void CLiveRemixerShell::ShowGridState(__KolxDictionary const* pState)
     SetParam(kEffectR, float(alEffects[1]));
     SetParam(kLockL, locks.GetBool(kCode * (alEffects[0] + 1)));
     SetParam(kLockR, locks.GetBool(kCode * (alEffects[1] + 1)));
+}
 }

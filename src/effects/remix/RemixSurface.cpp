@@ -7,6 +7,8 @@
 #include "platform/PropertyLists.h"
 #include <string>
 
+inline namespace vxdsp {
+
 using namespace Tumble;
 
 namespace {
@@ -355,4 +357,5 @@ void CLiveRemixerShell::Notify(long lCode, void const* pData)
         }
     }
     CPlugInShell::Notify(lCode, pData);
+}
 }

@@ -1,6 +1,8 @@
 #include "effects/remix/Repeater.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 static constexpr float kLeadInNotes = 32.0f; // each pass fades for this note, or for all of a shorter one
 static constexpr long kTolerance = 2;        // frames between two ways to compute the same line
 
@@ -141,4 +143,5 @@ void CLiveRemixerFX_Repeater::Play(TLoop& loop, bool bInTime, std::vector<CAlign
                 pOut[k] = m_LeadIn[k] + (fShare - fStep * float(k)) * (pOut[k] - m_LeadIn[k]);
         }
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongPasses.h"
 
+inline namespace vxdsp {
+
 // Repeats a note of what was just heard, in time with the song. At its end each pass fades into the sound from before
 // the note, which leads into the next pass.
 class CLiveRemixerFX_Repeater final : public CLiveRemixerFX
@@ -51,3 +53,4 @@ private:
     std::vector<CAlignedBuffer<float>> m_vBefore;
     CAlignedBuffer<float> m_LeadIn;
 };
+}

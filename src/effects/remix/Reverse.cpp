@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CLiveRemixerFX_Reverse::CLiveRemixerFX_Reverse(TRemixStage& stage)
     : CLiveRemixerFX(stage, true), m_Memory(stage.m_lChannels, stage.m_Before.Size()),
       m_lJoin(CGlide::Frames(5.0f, stage.m_fFs)), m_Mix(CGlide::Frames(20.0f, stage.m_fFs), 1.0f),
@@ -101,4 +103,5 @@ void CLiveRemixerFX_Reverse::FXProcess()
     const TRamp mix = m_Mix.Next(lFrames);
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         mix.Mix(m_Stage.In(c), m_Stage.Out(c), m_Stage.Out(c), lFrames);
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongPasses.h"
 
+inline namespace vxdsp {
+
 // Plays a note of the sound backwards, over and over, between two lines of the song. If a longer note is chosen
 // meanwhile, it begins at the same place, so its passes may lie between the song's own notes of that length. The part
 // of the note that is still to come when the effect is switched on is heard forwards until the middle of the note,
@@ -34,3 +36,4 @@ private:
     CGlide m_Mix;
     CAlignedBuffer<float> m_vBefore;
 };
+}

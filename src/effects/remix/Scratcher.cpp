@@ -2,6 +2,8 @@
 #include "framework/Smoothing.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr double kShift = 0.5;  // the lines lie in the middle of the sweeps
 static constexpr long kNeedleLate = 3; // frames that interpolation needs behind the needle
 
@@ -152,4 +154,5 @@ void CLiveRemixerFX_Scratcher::FXProcess()
         mix.Mix(m_Stage.In(c), pOut, pOut, lFrames);
     }
     m_lJoinLeft -= lJoin;
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongPasses.h"
 
+inline namespace vxdsp {
+
 // Moves a record to and fro under the needle: two sweeps a note, which turn half way between the song's lines. The
 // first sweep plays the input as it comes in.
 class CLiveRemixerFX_Scratcher final : public CLiveRemixerFX
@@ -41,3 +43,4 @@ private:
     double m_aNeedle[TRemixStage::kMaxFrames], m_aNeedleBefore[TRemixStage::kMaxFrames];
     float m_aLoudness[TRemixStage::kMaxFrames], m_aBefore[TRemixStage::kMaxFrames];
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+inline namespace vxdsp {
+
 void CSongPasses::Start(CLiveRemixerLFObank const& song, double dNotes, long lFrame, double dShift)
 {
     m_dNotes = dNotes;
@@ -34,4 +36,5 @@ bool CSongPasses::Follow(CLiveRemixerLFObank const& song, long lKeeps)
             return true;
         }
     return false;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/remix/LiveRemixerLFObank.h"
 
+inline namespace vxdsp {
+
 // Follows a note value through the song: a pass lasts from one of its lines to the next
 class CSongPasses
 {
@@ -26,3 +28,4 @@ private:
     CLiveRemixerLFObank::TPass m_Pass;
     double m_dNotes = 1.0, m_dShift = 0.0, m_dTicks = 0.0;
 };
+}

@@ -1,5 +1,7 @@
 #include "effects/remix/SongRamp.h"
 
+inline namespace vxdsp {
+
 void CSongRamp::Follow(CLiveRemixerLFObank const& song)
 {
     m_Now.m_dOffset -= song.Jump();
@@ -13,4 +15,5 @@ void CSongRamp::Follow(CLiveRemixerLFObank const& song)
         m_Now = next;
         m_Fade.JumpTo(0.0f);
     }
+}
 }

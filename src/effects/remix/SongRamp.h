@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Falls from +1 to -1 in time with the song, over and over. Shapes made of it must be equal at +1 and -1, where the
 // ramp starts again. A new period, or a jump of the song, fades in.
 class CSongRamp
@@ -53,3 +55,4 @@ private:
     TRun m_Now, m_Before;
     CGlide m_Fade;
 };
+}

@@ -4,6 +4,8 @@
 #include "platform/Memory.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CSoundMemory::CSoundMemory(long lChannels, long lFrames) : m_lSize(lFrames)
 {
     for (long c = 0; c < lChannels; ++c)
@@ -114,4 +116,5 @@ void CSoundMemory::ReadBetween(long lChannel, double const* pPositions, long lFr
             Read(lChannel, lFirst, 4, a);
         pOut[i] = Hermite(p[0], p[1], p[2], p[3], float(pPositions[i] - dFloor));
     }
+}
 }

@@ -4,6 +4,8 @@
 #include <limits>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Records sound, channel by channel. The owner counts the frames; unknown frames are silence. Beginning anew costs
 // nothing, even when the memory takes over the sound of another one: this is copied little by little, and read from the
 // other one until then.
@@ -43,3 +45,4 @@ private:
     long m_lFrom = 0, m_lCopied = 0, m_lBegan = 0, m_lEnd = 0, m_lFull = kNever;
     long m_lHeard = 0; // end of all sound that came in, even if there was no room for it
 };
+}

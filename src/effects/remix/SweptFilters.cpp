@@ -1,6 +1,8 @@
 #include "effects/remix/SweptFilters.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 CSweptFilters::CSweptFilters(CProcData& procData, long lChannels, long lMode, long lQMode, float fQ)
     : m_ProcData(procData), m_vSound(size_t(kLanes * procData.m_lMaxFrames)),
       m_vCutoff(size_t(kLanes * procData.m_lNumControlBlocks)), m_vResonance(m_vCutoff.size())
@@ -44,4 +46,5 @@ void CSweptFilters::Process(float* const* ppIn, float* const* ppOut, float const
         for (long l = 0; l < n; ++l)
             Vec::Copy(m_vSound.data() + l, kLanes, ppOut[c + l], 1, uFrames);
     }
+}
 }

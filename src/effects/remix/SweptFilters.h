@@ -4,6 +4,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A state-variable filter for every channel, computed four at a time. All follow the same cutoff and resonance, each
 // channel a little higher than the one before.
 class CSweptFilters
@@ -23,3 +25,4 @@ private:
     std::vector<CStateVarTV> m_vFilters;
     CAlignedBuffer<float> m_vSound, m_vCutoff, m_vResonance; // four values side by side
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/remix/TapeDelay.h"
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kFreezes = 0.9f; // above this feedback
 
 CLiveRemixerFX_TapeDelay::CLiveRemixerFX_TapeDelay(TRemixStage& stage)
@@ -57,4 +59,5 @@ void CLiveRemixerFX_TapeDelay::FXProcess()
     }
     TProcessInfo info(m_Stage.Now(), m_Stage.Frames(), m_Stage.m_vpIn.data(), m_Stage.m_vpOut.data());
     m_Tape.Process(&info);
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/delay/TapeDelay.h"
 #include "effects/remix/LiveRemixerFX.h"
 
+inline namespace vxdsp {
+
 // A tape echo in time with the song. With a feedback near 1 the tape freezes once it is full: it goes round unchanged.
 class CLiveRemixerFX_TapeDelay final : public CLiveRemixerFX
 {
@@ -23,3 +25,4 @@ private:
     long m_lFills = 0; // frames since the start, or since the feedback changed before the tape was full
     bool m_bNewFeedback = false, m_bChanged = true;
 };
+}

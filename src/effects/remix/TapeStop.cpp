@@ -1,6 +1,8 @@
 #include "effects/remix/TapeStop.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kHeadLate = 3; // frames that interpolation needs behind the head
 
 // Until the tape stands, it plays half of the sound that comes in; the slowest note lasts two whole ones
@@ -45,4 +47,5 @@ void CLiveRemixerFX_TapeStop::FXProcess()
         for (long i = 0; i < lFrames; ++i)
             pOut[i] *= m_aLoudness[i];
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/remix/LiveRemixerFX.h"
 
+inline namespace vxdsp {
+
 // A tape machine that is switched off: the input gets slower, lower and softer, until it stands still after a note
 class CLiveRemixerFX_TapeStop final : public CLiveRemixerFX
 {
@@ -21,3 +23,4 @@ private:
     double m_aPosition[TRemixStage::kMaxFrames];
     float m_aLoudness[TRemixStage::kMaxFrames];
 };
+}

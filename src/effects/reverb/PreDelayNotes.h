@@ -1,6 +1,8 @@
 #pragma once
 #include "params/SyncEntry.h"
 
+inline namespace vxdsp {
+
 // The lengths that a pre-delay may follow the tempo with, in whole notes
 inline constexpr tSyncEntryData kPreDelaySyncs[] = {
     { 0,            "None" },
@@ -23,3 +25,4 @@ inline constexpr tSyncEntryData kPreDelaySyncs[] = {
     { 0.375f,       "1/4d" },
     { 0.5f,         "1/2" },
 };
+}

@@ -5,6 +5,8 @@
 #include "platform/Preferences.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 namespace {
 enum ELoadParam : int { kMethod = 1, kProcessing, kCoarse, kFine, kNumParams };
 } // namespace
@@ -62,5 +64,6 @@ private:
     double m_dShare = 0.0; // of a block's duration
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCCPULoadGeneratorShell() { return new CCPULoadGeneratorShell; }

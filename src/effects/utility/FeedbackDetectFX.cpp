@@ -1,6 +1,8 @@
 #include "effects/utility/FeedbackDetectFX.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Clipping: each sample that stays at the signal's extreme scores one point. The score falls to a tenth in half a
 // second.
 static constexpr float kClippingScore = 30.0f, kHeavyScore = 500.0f, kScoreTime = 0.5f;
@@ -197,4 +199,5 @@ void CFeedbackDetectFX::JudgeTones()
     m_lLasting = bFeedback ? m_lLasting + kStep : 0;
     if (float(m_lLasting) >= kLastingTime * m_fFs && m_eState < kFeedback)
         m_eState = kFeedback;
+}
 }

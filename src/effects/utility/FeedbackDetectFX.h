@@ -5,6 +5,8 @@
 #include "dsp/spectral/LevelMeter.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // Listens for acoustic feedback: a loud tone without harmonics that lasts, or highs that clip. In the mode kProtect it
 // then mutes the output.
 class CFeedbackDetectFX final : public CBasicFX
@@ -57,3 +59,4 @@ private:
     float m_afLevels[2];                 // dB, the latest first
     long m_lFalling = 0, m_lLasting = 0; // frames for which the level has fallen, and a tone has counted as feedback
 };
+}

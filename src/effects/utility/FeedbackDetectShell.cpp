@@ -4,6 +4,8 @@
 #include "params/LinkRules.h"
 #include "platform/RenderThread.h"
 
+inline namespace vxdsp {
+
 namespace {
 // Settings and automation store these numbers
 enum EFeedbackParam : int { kMode = 1, kReset, kShownState, kNumParams = 32 };
@@ -80,5 +82,6 @@ private:
     std::unique_ptr<CFeedbackDetectFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCFeedbackDetectShell() { return new CFeedbackDetectShell; }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr uint32_t kSeed = 0xF047D32B;
 
 static float NextRandom(uint32_t& u) // from -1 to 1
@@ -167,4 +169,5 @@ long CFunctionGenerator::OnProcess(TProcessInfo* pInfo)
     AddWave(pInfo->m_ppInputs[0], pInfo->m_ppOutputs[0], pInfo->m_lFrames);
     AddPartials(pInfo->m_ppOutputs[0], pInfo->m_lFrames);
     return pInfo->m_lFrames;
+}
 }

@@ -5,6 +5,8 @@
 #include "platform/HandOver.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // Adds test signals to a channel: a wave, random impulses, a constant, and a loop of partials of equal strength
 class CFunctionGenerator : public CBasicFX
 {
@@ -78,3 +80,4 @@ private:
     TLoop m_NewLoop;
     std::array<float, 1 << (kMaxOrder - 1)> m_aReal, m_aImag;
 };
+}

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 using FX = CFunctionGenerator;
 
 namespace {
@@ -138,6 +140,7 @@ void CFunctionGeneratorShell::ControllerChange(CCTRLController*)
     s.m_fDirtMax = CtrlValue(kDirtMax);
     s.m_fDirtDecay = CtrlValue(kDirtFlyback);
     m_pFX->SetSettings(s);
+}
 }
 
 CPlugInShell* NewInstanceCFunctionGeneratorShell() { return new CFunctionGeneratorShell; }

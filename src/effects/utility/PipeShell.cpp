@@ -10,6 +10,8 @@
 #include "framework/Source.h"
 #include <utility>
 
+inline namespace vxdsp {
+
 namespace {
 enum EPipeParam : int {
     kMix = 1, kModes, kTune, kRelativeTune, kStretch, kDamp, kHighDamp, kPickupA, kPickupB, kSpread, kAutoGain,
@@ -274,5 +276,6 @@ private:
     std::unique_ptr<CPipeFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCPipeShell() { return new CPipeShell; }

@@ -3,6 +3,8 @@
 #include "framework/BasicFX.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -161,5 +163,6 @@ private:
     std::unique_ptr<CPulseDetectorFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCPulseDetectorShell() { return new CPulseDetectorShell; }

@@ -1,6 +1,8 @@
 // "Room Jigsaw": placeholder for a future room effect
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ERoomJigsawParam : int { kGlobal = 1, kWhatever1, kWhatever2, kNumParams };
 } // namespace
@@ -36,5 +38,6 @@ public:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCRoomJigsawShell() { return new CRoomJigsawShell; }

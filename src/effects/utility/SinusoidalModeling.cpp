@@ -1,6 +1,8 @@
 #include "effects/utility/SinusoidalModeling.h"
 #include "dsp/Units.h"
 
+inline namespace vxdsp {
+
 static constexpr float kBaseHz = 10.0f; // of the oscillators, whose frequencies are ratios
 
 CSinusoidalModeling::CSinusoidalModeling(CProcData& procData, long lPartials, CTimeToFreqSetup const& setup,
@@ -67,4 +69,5 @@ long CSinusoidalModelingFX::OnProcess(TProcessInfo* pInfo)
         m_vpChannels[c]->Process();
     }
     return pInfo->m_lFrames;
+}
 }

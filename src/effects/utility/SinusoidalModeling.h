@@ -4,6 +4,8 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Splits a sound into partials, and plays the lasting ones with oscillators. For callers outside the library.
 class CSinusoidalModeling : public CGen
 {
@@ -41,3 +43,4 @@ private:
     CProcData m_ProcData;
     std::vector<std::unique_ptr<CSinusoidalModeling>> m_vpChannels;
 };
+}

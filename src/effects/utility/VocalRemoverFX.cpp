@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CVocalRemoverFX::CVocalRemoverFX(float fFs)
     : CBasicFX(fFs, 2, 2, nullptr, 0), m_Center(CGlide::Frames(20.0f, fFs)), m_In(CGlide::Frames(20.0f, fFs), 1.0f),
       m_uOrder(12u + (fFs > 64e3f) + (fFs > 128e3f)), m_lHop(1L << m_uOrder >> 1), m_Window(size_t(2 * m_lHop)),
@@ -131,4 +133,5 @@ void CVocalRemoverFX::FindCenter()
         left.re[k] = float(dShare * cr);
         left.im[k] = float(dShare * ci);
     }
+}
 }

@@ -4,6 +4,8 @@
 #include "framework/BasicFX.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // Takes away what both sides of a stereo recording share, or leaves only that: either by their difference and sum, or
 // bin by bin in the spectrum of a band of frequencies (centre cut), which causes a delay
 class CVocalRemoverFX : public CBasicFX
@@ -49,3 +51,4 @@ private:
     TBuffer m_Overlap; // the centre: a hop that is complete, and one that the next frame adds to
     long m_lPos = 0;   // in the current hop
 };
+}

@@ -3,6 +3,8 @@
 #include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EVocalParam : int { kAlgorithm = 1, kOutput, kMinFreq, kMaxFreq, kNumParams };
 } // namespace
@@ -72,5 +74,6 @@ private:
     std::unique_ptr<CVocalRemoverFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCVocalRemoverShell() { return new CVocalRemoverShell; }

@@ -3,6 +3,8 @@
 #include "dsp/Units.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kControlTime = 0.0004f; // seconds
 static constexpr float kFormantScale = 0.25f;
 enum { kLeftCarrier, kRightCarrier, kLeftCopy, kRightCopy, kLeftSum, kRightSum };
@@ -222,4 +224,5 @@ void CMurmur::Render(TPair voice, TPair carrier, float* const* ppOut, long lOffs
         aOut[kCarrier].Add(c && bStereo ? pRight : pLeft, pOut, lFrames);
         aOut[kVoice].Add(pVoice, pOut, lFrames);
     }
+}
 }

@@ -8,6 +8,8 @@
 #include "framework/BasicFX.h"
 #include "platform/HandOver.h"
 
+inline namespace vxdsp {
+
 // A vocoder: gives a carrier the levels of a voice, band by band. The voice comes from the track or the side chain; the
 // carrier, too, or from an oscillator that follows the voice, or from what the outputs already hold. The sound is the
 // same in blocks of any length.
@@ -79,3 +81,4 @@ private:
     std::array<TShared<float>, TMurmurBands::kMax> m_aShownLevels{};
     THandOver<TLevels> m_GivenLevels;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CMurmurAnalysis::Set(TMurmurBands const& bands, float fAttack, float fRelease)
 {
     m_fAttack = SmoothingWeight(fAttack, m_fFs);
@@ -73,4 +75,5 @@ void CMurmurAnalysis::Process(float const* pIn, long lFrames, float* pLevels)
         group.m_aStages = { first, second };
         group.m_Level = level;
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "platform/Lanes.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // The bands of a voice and how loud each of them is, followed frame by frame
 class CMurmurAnalysis
 {
@@ -35,3 +37,4 @@ private:
     float m_fAttack = 1.0f, m_fRelease = 1.0f; // weights of a frame
     bool m_bFrozen = false;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 TMurmurBands::TMurmurBands(long lCount, float fLow, float fHigh)
     : m_lCount(std::clamp(lCount, 2L, kMax)), m_fLow(fLow), m_fRatio(std::pow(fHigh / fLow, 1.0f / float(m_lCount - 1)))
 {
@@ -12,3 +14,4 @@ TMurmurBands::TMurmurBands(long lCount, float fLow, float fHigh)
 }
 
 float TMurmurBands::Frequency(long b) const { return m_fLow * std::pow(m_fRatio, float(b)); }
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // The bands of a vocoder: in equal ratios from the lowest to the highest, each made of two resonances that stand a
 // little apart, which gives it a flat top
 struct TMurmurBands
@@ -18,3 +20,4 @@ struct TMurmurBands
 };
 
 inline long MurmurGroups(long lBands) { return (lBands + 7) / 8; }
+}

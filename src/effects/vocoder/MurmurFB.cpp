@@ -5,6 +5,8 @@
 #include "platform/Memory.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kControlTime = 0.0004f; // seconds
 static constexpr float kShiftScale = 0.25f;
 
@@ -146,4 +148,5 @@ void CMurmurFB::Render(TProcessInfo const& info, long lOffset, long lFrames)
     for (size_t c = 0; c < 2; ++c)
         if (float* const pOut = info.m_ppOutputs[c])
             level.Scale(c ? m_RightSum.data() : m_LeftSum.data(), pOut + lOffset, lFrames);
+}
 }

@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include "framework/Source.h"
 
+inline namespace vxdsp {
+
 // A filter bank with two sets of levels that are set by hand; a fader and an LFO fade between them. The sound is the
 // same in blocks of any length.
 class CMurmurFB final : public CBasicFX
@@ -58,3 +60,4 @@ private:
     long m_lDone = 0; // frames of the control block
     CAlignedBuffer<float> m_Levels, m_Left, m_Right, m_LeftSum, m_RightSum;
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstdio>
 
+inline namespace vxdsp {
+
 static constexpr long kNumBands = TMurmurBands::kMax;
 
 namespace {
@@ -267,6 +269,7 @@ void CMurmurFBShell::ControllerChange(CCTRLController*)
     s.m_fLevel = Engine(kOutputLevel);
     m_pCore->Set(s);
     SetRegionGate(long(0.5f * GetSampleRate()));
+}
 }
 
 CPlugInShell* NewInstanceCMurmurFBShell() { return new CMurmurFBShell; }

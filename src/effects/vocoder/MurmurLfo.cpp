@@ -1,6 +1,8 @@
 #include "effects/vocoder/MurmurLfo.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CMurmurLfo::SetRate(float fRate)
 {
     if (fRate == m_fRate)
@@ -39,4 +41,5 @@ void CMurmurLfo::BeginBlock(long lPosition, long lFrames, long lNextControlBlock
         const double dPhase = dStep * (double(lNextControlBlock) - m_Sync.GetSyncDistance());
         m_Lfo.FollowPhase(float(dPhase - std::floor(dPhase)));
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "framework/ProcData.h"
 
+inline namespace vxdsp {
+
 // An LFO that runs free or in time with the song, one value per control block. Its phase depends on the song, or on the
 // frames since the last reset, but not on how the host cuts them into blocks.
 class CMurmurLfo
@@ -32,3 +34,4 @@ private:
     float m_fRate = -1000.0f, m_fValue = 0.0f;
     long m_lWave = 0;
 };
+}

@@ -5,6 +5,8 @@
 #include "params/CTRLMenu.h"
 #include "platform/MusicTheory.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EMurmurParam : int {
     kAnalysisIn = 1, kSynthesisIn, kBands, kLowFrequency, kHighFrequency, kFormantShift, kLfoRate, kLfoWave,
@@ -357,6 +359,7 @@ void CMurmurShell::ControllerChange(CCTRLController*)
     o.m_iWave = int(Engine(kOscWave));
     m_pCore->Set(s);
     SetRegionGate(long(0.5f * GetSampleRate()));
+}
 }
 
 CPlugInShell* NewInstanceCMurmurShell() { return new CMurmurShell; }

@@ -1,6 +1,8 @@
 #include "effects/vocoder/MurmurShellBasis.h"
 #include "params/SyncControllers.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EPlace : size_t {
     kBands = 3, kLowFrequency, kHighFrequency, kFormantShift, kStretch, kResonance, kFreeze, kAttack, kRelease,
@@ -120,4 +122,5 @@ CMurmur::TSettings CMurmurShellBasis::VocoderSettings() const
     s.m_eOut = CMurmur::EOut(int(f[kOut]));
     s.m_fLevel = f[kOutputLevel];
     return s;
+}
 }

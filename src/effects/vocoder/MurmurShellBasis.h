@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <span>
 
+inline namespace vxdsp {
+
 // What the plug-ins of the vocoder family share. In their settings every kind of parameter has the same place, whatever
 // its number in the plug-in, and the voice's levels are saved too, so that a frozen sound comes back.
 class CMurmurShellBasis : public CPlugInShell
@@ -38,3 +40,4 @@ private:
     const std::span<uint8_t const> m_Places;
     std::array<float, kPlaces> m_afEngine{};
 };
+}

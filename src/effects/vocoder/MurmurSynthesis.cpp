@@ -4,6 +4,8 @@
 #include <cmath>
 #include <tuple>
 
+inline namespace vxdsp {
+
 static constexpr float kGlide = 0.004f; // seconds
 // Hz. At lower sample rates, bands that are too high fade out; from here on they are only lowered.
 static constexpr float kFullRate = 44100.0f;
@@ -246,4 +248,5 @@ void CMurmurSynthesis::Process(float const* pCarrier, float const* pLevels, long
         pLeft[i] += (sums[0] + sums[1]) + (sums[2] + sums[3]);
         pRight[i] += (sums[4] + sums[5]) + (sums[6] + sums[7]);
     }
+}
 }

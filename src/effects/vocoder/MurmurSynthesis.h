@@ -5,6 +5,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Gives a carrier the levels of a voice, band by band: a resonance, the level, a second resonance that smooths it, and
 // a place in the stereo image. Whatever changes does so within some milliseconds.
 class CMurmurSynthesis
@@ -67,3 +69,4 @@ private:
     std::vector<float> m_vCarrier;
     std::vector<TFloat8> m_vLeft, m_vRight; // sums over the groups
 };
+}

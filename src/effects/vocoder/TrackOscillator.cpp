@@ -3,6 +3,8 @@
 #include "framework/ControlSteps.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static CDigiOscWavetable* StandardWaves() // for the whole process, as those of the oscillators
 {
     static CDigiOscWavetable* const s_pTable = [] {
@@ -135,4 +137,5 @@ float const* CTrackOscillator::Next(float* pVoice, float fBend)
     if (bFM)
         m_Carrier.Process();
     return m_Out.data();
+}
 }

@@ -5,6 +5,8 @@
 #include "dsp/oscillators/FMOsc.h"
 #include "framework/Source.h"
 
+inline namespace vxdsp {
+
 // An oscillator that sings along with a voice: one of three trackers finds the pitch, which may be pulled to the notes
 // of a scale, and a wavetable or two FM operators play it. Works in whole control blocks.
 class CTrackOscillator
@@ -53,3 +55,4 @@ private:
     bool m_bSung = false; // there was a clear note since the reset
     float m_fOscStep = 0.0f, m_fCarrierStep = 0.0f, m_fIndex = 0.0f, m_fVoicing = 1.0f;
 };
+}

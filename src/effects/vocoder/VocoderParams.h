@@ -1,6 +1,8 @@
 #pragma once
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 // Choices that the plug-ins of the vocoder family share
 
 inline constexpr TParamEntry kOnOff[] = { { "Off" }, { "On" } };
@@ -12,3 +14,4 @@ inline constexpr TParamEntry kLowBandModes[] = { { "LP", 1 }, { "BP", 0 } };
 inline constexpr TParamEntry kHighBandModes[] = { { "HP", 1 }, { "BP", 0 } };
 inline constexpr TParamEntry kStereoModes[] = { { "Mono/Stereo", 0, "m/s" }, { "Stereo/Stereo", 1, "s/s" } };
 inline constexpr TParamEntry kOutModes[] = { { " Voc  " }, { " Syn  " }, { " Ana  " } };
+}

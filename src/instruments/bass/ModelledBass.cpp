@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using V = CModelledBassVoice;
 
 static constexpr float kOpenNotes[] = { 28.0f, 33.0f, 38.0f, 43.0f, 23.0f };
@@ -169,4 +171,5 @@ void CModelledBass::SetObject(long lObject, long lParam, float f)
         case kObjectVariation: object.SetTweak1(f); break;
         }
     });
+}
 }

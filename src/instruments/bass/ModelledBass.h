@@ -3,6 +3,8 @@
 #include "instruments/bass/ModelledBassVoice.h"
 #include "synth/GridBackplane.h"
 
+inline namespace vxdsp {
+
 // Five strings: E, A, D and G, and below them B. Each can play any note.
 class CModelledBassBackplane : public TGridBackplane<CModelledBassVoice, 5>
 {
@@ -91,3 +93,4 @@ private:
     long m_lVoices = 1; // 0: legato
     bool m_bUnison = false;
 };
+}

@@ -2,6 +2,8 @@
 #include "params/LinkRules.h"
 #include "synth/SynthMenus.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 // How hosts treat the parameters
@@ -112,5 +114,6 @@ private:
     std::unique_ptr<CModelledBass> m_pBass;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCModelledBassShell() { return new CModelledBassShell; }

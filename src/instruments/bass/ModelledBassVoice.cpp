@@ -2,6 +2,8 @@
 #include "synth/Synth.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using E = CFDExcite2D;
 
 namespace {
@@ -185,4 +187,5 @@ void CModelledBassVoice::Process(float fBend)
     for (CBoundGuard& guard : m_aGuards)
         guard.Process();
     m_Mixer.Process();
+}
 }

@@ -5,6 +5,8 @@
 #include "dsp/strings/FDString2D.h"
 #include "framework/Source.h"
 
+inline namespace vxdsp {
+
 // One string of the bass, with the objects that act on it and two pickups. Notes are fretted; pitches near a fret are
 // reached by bending.
 class CModelledBassVoice
@@ -45,3 +47,4 @@ private:
     float m_afPositions[kObjects] = {}; // of the objects; a fret stands elsewhere
     float m_fFretted = 0.0f;            // the note that the string is fretted at
 };
+}

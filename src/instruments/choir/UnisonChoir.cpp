@@ -2,6 +2,8 @@
 #include "dsp/FiniteSound.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr long kFadeBlocks = 12; // control blocks in which a voice fades out when another note takes it
 
 CUnisonChoirBackplane::CUnisonChoirBackplane(CProcData& procData, long lOutputs)
@@ -107,4 +109,5 @@ long CUnisonChoir::OnProcess(TProcessInfo* pInfo)
     float* apIn[] = { m_In.data() };
     TProcessInfo info(pInfo->m_lPosition, pInfo->m_lFrames, apIn, pInfo->m_ppOutputs, pInfo->m_pEventSink);
     return CSynth::OnProcess(&info);
+}
 }

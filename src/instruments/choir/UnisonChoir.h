@@ -5,6 +5,8 @@
 #include "instruments/choir/UnisonChoirVoice.h"
 #include "synth/GridBackplane.h"
 
+inline namespace vxdsp {
+
 struct TUnisonChoirSettings
 {
     long m_lVoices = 5;
@@ -58,3 +60,4 @@ private:
 
     CAlignedBuffer<float> m_In; // a copy, since the outputs may be the same buffers as the input
 };
+}

@@ -1,6 +1,8 @@
 #include "framework/PlugInShell.h"
 #include "instruments/choir/UnisonChoir.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EChoirParam : int {
     kVoices = 1, kMode, kBendUp, kBendDown, kVoicesLevel, kPanSpread, kFluctuation, kRandomTime, kScooping,
@@ -85,5 +87,6 @@ private:
     std::array<float, kNumParams> m_afEngine{}; // the audio thread's values
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCUnisonChoirShell() { return new CUnisonChoirShell; }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kFade = 20.0f;                        // milliseconds in which a voice fades in or out
 static constexpr float kWanderTime = 300.0f, kWander = 0.4f; // milliseconds, semitones
 static constexpr float kScoopTime = 200.0f, kScoop = -3.0f;
@@ -88,4 +90,5 @@ void CUnisonChoirVoice::Process()
     for (size_t i = 0; i < m_Out.size(); ++i)
         m_Out[i] *= m_fLevel + fStep * float(i + 1);
     m_fLevel = m_fTarget;
+}
 }

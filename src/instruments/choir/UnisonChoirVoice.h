@@ -5,6 +5,8 @@
 #include "framework/Source.h"
 #include "synth/Synth.h"
 
+inline namespace vxdsp {
+
 // What all voices of the choir share: the singer's pitch at the moment, bend and offset, and settings
 struct TChoirBlock
 {
@@ -50,3 +52,4 @@ private:
     long m_lWanderLeft = 0;                                   // control blocks until the next goal
     float m_fLateness;                                        // 0 to 1, another for each voice
 };
+}

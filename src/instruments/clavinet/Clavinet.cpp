@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kReleaseTime = 0.1f, kLegatoTime = 0.003f; // seconds: pitch fall after the release, legato
 static constexpr float kFadeTime = 0.0025f;
 
@@ -369,4 +371,5 @@ void CClavinet::ProcessFX(TProcessInfo* pInfo)
         case kDistortion: run(m_Distortion, pInfo); break;
         }
     }
+}
 }

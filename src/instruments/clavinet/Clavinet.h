@@ -9,6 +9,8 @@
 #include "instruments/clavinet/ClavinetModels.h"
 #include "synth/SynthBackplane.h"
 
+inline namespace vxdsp {
+
 // Plays the clavinet's strings for the synth: each voice is a string
 class CClavinetBackplane final : public CSynthBackplane
 {
@@ -126,3 +128,4 @@ private:
     int m_iOrder = 720;
     long m_lSilent = 0; // frames since the last string fell silent
 };
+}

@@ -6,6 +6,8 @@
 #include <array>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace clavinet {
 
 struct TModel
@@ -196,5 +198,6 @@ TStringTone MakeString(int iModel, float fKey, TVoicing const& voicing, bool bHe
     }
     t.m_iBehind = int(0.5f * std::min(t.m_afPlace[0], t.m_afPlace[1]) * float(n));
     return t;
+}
 }
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "instruments/clavinet/Strings.h"
 
+inline namespace vxdsp {
+
 // The clavinet models. Settings store their numbers.
 namespace clavinet {
 constexpr int kNumModels = 14;
@@ -33,4 +35,5 @@ struct TColor
     TColorBand m_aBands[5];
 };
 extern TColor const kColors[16];
+}
 }

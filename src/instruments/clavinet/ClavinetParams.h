@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Settings and automation store these numbers
 namespace ClavinetParam {
 enum EClavinetParam : int {
@@ -12,3 +14,4 @@ enum EClavinetParam : int {
     kWahOn, kDistOn, kCompOn, kModOn, kModSync, kWahMode, kMonoMode = 64, kMonoBendRange, kNumParams
 };
 } // namespace ClavinetParam
+}

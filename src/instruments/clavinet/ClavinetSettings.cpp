@@ -1,6 +1,8 @@
 #include "instruments/clavinet/ClavinetSettings.h"
 #include "instruments/clavinet/ClavinetParams.h"
 
+inline namespace vxdsp {
+
 using namespace ClavinetParam;
 
 namespace clavinet {
@@ -63,5 +65,6 @@ bool ConvertOldSetting(CStoredSetting const& setting, CStoredSetting& to)
         to.Set(i, af[i]);
     to.AddRecord(kConverted);
     return true;
+}
 }
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/StoredSetting.h"
 
+inline namespace vxdsp {
+
 // The clavinet's settings end with marks that tell which program wrote them, and their first versions had the values in
 // another order
 namespace clavinet {
@@ -14,4 +16,5 @@ bool ConvertOldSetting(CStoredSetting const& setting, CStoredSetting& to); // to
 // ShorterRelease: today's value of the parameter that sounds like its old one.
 bool HasLongRelease(CStoredSetting const& setting);
 float ShorterRelease(int iModel, float fRelease);
+}
 }

@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace ClavinetParam;
 
 using C = CCTRLController;
@@ -431,6 +433,7 @@ void CClavinetShell::EngineChange(long lIndex, float f)
     case kMonoMode: clavinet.SetBaseChannel(f < 0.0f ? 255 : long(f)); break;
     case kMonoBendRange: clavinet.m_fChannelBendRange = f; break;
     }
+}
 }
 
 CPlugInShell* NewInstanceCClavinetShell() { return new CClavinetShell(false); }

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 using T = TStringTone;
 
 static constexpr float kPi = 3.14159265f, kLowest = 20.0f; // Hz
@@ -368,4 +370,5 @@ void CStrings::Process(float* pLeft, float* pRight, long lFrames)
     }
     m_lNow += lFrames;
     m_lPieceDone = bEnds ? 0 : m_lPieceDone + lFrames;
+}
 }

@@ -5,6 +5,8 @@
 #include "platform/Random.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // The tangent under a key: a short push when it hits the string, a small one back when it lets go
 struct TTangentTone
 {
@@ -134,3 +136,4 @@ private:
     std::array<CTangent, kStrings> m_aTangents;
     CAlignedBuffer<float> m_Force;
 };
+}

@@ -2,6 +2,8 @@
 #include "params/CTRLController.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CDEPModulationSlider::CDEPModulationSlider(CPlugInShell* pShell, long lMain, long lMod, long lVia)
@@ -72,4 +74,5 @@ void CDEPModulationSlider::UpdateRequest(long lIndex, long lPosition, long lMode
             Watched(i)->SetFaderPosition(lTo, C::kModeRule, this, lIndex, eSource, false);
         }
     }
+}
 }

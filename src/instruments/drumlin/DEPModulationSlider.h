@@ -2,6 +2,8 @@
 #include "params/DEPDependency.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Links a parameter with its modulation amounts. Amounts are shown as the value that the parameter reaches: they keep
 // their distance when it moves, and stand at the same position when there is no modulation. lVia may be the same
 // parameter as lMod.
@@ -25,3 +27,4 @@ private:
     TShared<long> m_alOffset[kNumFaders];
     int m_iFaders;
 };
+}

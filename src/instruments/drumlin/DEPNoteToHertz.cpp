@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static float Tuning(CHost* pHost) { return pHost ? pHost->GetTuningReference() : 0.0f; } // cents
@@ -67,4 +69,5 @@ void CDEPNoteToHertz::UpdateRequest(long lIndex, long, long lMode, EventSource e
         SemiCentToHertz(pNote->GetValue(), fCents, fHertz, pHost);
         pHertz->SetValue(fHertz, lMode, this, lIndex, eSource);
     }
+}
 }

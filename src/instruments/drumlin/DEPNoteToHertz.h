@@ -1,6 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
+inline namespace vxdsp {
+
 class CHost;
 
 // Links an oscillator's frequency with its note and its detune in cents: a change on either side sets the other. The
@@ -17,3 +19,4 @@ public:
 private:
     enum { kHertz, kNote, kDetune };
 };
+}

@@ -4,6 +4,8 @@
 #include <bit>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 // The backplane of CDS1KeyArbiter: its voices are the key slots
 class CDS1PolyPlane final : public CSynthBackplane
@@ -239,4 +241,5 @@ void CDS1::PlayNote(TEvent& event, bool bOn)
         drums.Start(event, lDrum, 0.0f, 0.0f, float(event.GetData2()) / 127.0f, 0);
     else
         drums.StopNote(event, m_bSustain && !bSequencer, lDown);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "instruments/drumlin/DS1Backplane.h"
 
+inline namespace vxdsp {
+
 // Assigns notes of keys from 60 up to the eight slots of the last drum, which play at the keys' pitch. It only assigns
 // them: the drums' backplane renders the sound.
 class CDS1KeyArbiter final : public CSynth
@@ -53,3 +55,4 @@ private:
     uint64_t m_uSeqNotes = 0, m_uSeqStoppedAt = 0;
     long m_lBlockStart = 0;
 };
+}

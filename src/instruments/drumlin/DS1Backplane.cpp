@@ -9,6 +9,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr long kMostSpareSlots = 4; // of one drum
 static constexpr long kGraphPoints = 50;
 static constexpr float kFadeMs = 10.0f, kControllerMs = 20.0f;
@@ -626,4 +628,5 @@ void CDS1Backplane::Process(float** ppIn, float** ppOut)
     for (float const*& p : m_apSide)
         p = p ? p + lFrames : nullptr;
     m_lSideLeft -= lFrames;
+}
 }

@@ -7,6 +7,8 @@
 #include "synth/SynthBackplane.h"
 #include <bitset>
 
+inline namespace vxdsp {
+
 // What the audio thread has changed by itself. The shell shows it when it is idle.
 struct TDS1News
 {
@@ -246,3 +248,4 @@ private:
     float const* m_apSide[2] = {}; // the side chain from the current frame on, and how many frames are left of it
     long m_lSideLeft = 0;
 };
+}

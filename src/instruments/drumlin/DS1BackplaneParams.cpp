@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <mutex>
 
+inline namespace vxdsp {
+
 using V = CDS1Voice;
 
 // Drums
@@ -204,4 +206,5 @@ void CDS1Backplane::PasteDS1VoiceFromClipboard(long lDrum, long lPattern)
     SetAllDS1VoiceParams(lDrum, false);
     if (lPattern >= 0)
         m_Seq.PasteSequenceFromClipboard(lPattern, lDrum);
+}
 }

@@ -2,6 +2,8 @@
 #include "framework/ViewDataSourceBase.h"
 #include "platform/Bundles.h"
 
+inline namespace vxdsp {
+
 // Lets an editor load a sound file into the drum of a key
 class VXDSPDS1DataSource final : public VXDSPViewDataSourceBase
 {
@@ -12,3 +14,4 @@ public:
     }
     void loadSample_forNote(__KolxURL const* pURL, long lNote);
 };
+}

@@ -8,6 +8,8 @@
 #include "platform/Forever.h"
 #include <cstdio>
 
+inline namespace vxdsp {
+
 using namespace DS1;
 
 using B = CDS1Backplane;
@@ -354,4 +356,5 @@ void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& ro
             int(i), i < kDS1SampleItems ? kSampleItems[i] : rom.GetEntries()[i - kDS1SampleItems].m_pName, nullptr,
             nullptr, float(i), false);
     shell.AddController(kLoadSample, 0.0f, std::move(pSamples));
+}
 }

@@ -3,6 +3,8 @@
 #include "params/ParamTable.h"
 #include <string>
 
+inline namespace vxdsp {
+
 class CPlugInShell;
 
 // Numbers of the shell's own parameters. Those of the drums are in CDS1VoiceFaders, those that the engine knows in
@@ -47,3 +49,4 @@ long GetStepOffsetParam(long lRow);         // 0 behind the last one
 // Adds all parameters but the drums' own. The main thread, while the plug-in is set up.
 void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& rom, long lStereoGroups,
                   long lMonoGroups);
+}

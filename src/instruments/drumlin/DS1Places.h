@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // The parameters of a drum. Settings store these numbers. A modulated parameter is followed by four more: its source,
 // the value at full modulation, the via source, which changes the amount, and the value at full modulation and full
 // via.
@@ -116,3 +118,4 @@ enum EEnv : int {
 inline constexpr int kEnvStep = 21;
 constexpr int Env(int iEnv, int iPlace) { return 133 + kEnvStep * (iEnv - 1) + iPlace; } // iEnv counts from 1
 } // namespace Place
+}

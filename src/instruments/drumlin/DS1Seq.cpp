@@ -7,6 +7,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 char const* const CDS1Seq::ResStr[kResolutions] = { "1/8", "1/12", "1/16", "1/24", "1/32" };
 char const* const CDS1Seq::PatternTriggerModeStr[kTriggerModes] = { "One-Shot Trig", "Sustain", "Toggle",
                                                                     "Toggle on Step 1" };
@@ -430,4 +432,5 @@ tDS1SeqEvent CDS1Seq::GetEvent()
     event.m_lStart = timing.m_lStart;
     event.m_lEnd = timing.m_lStart + std::max(timing.m_lGate - kOffBefore, kOffBefore);
     return event;
+}
 }

@@ -7,6 +7,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Read and written as a whole, so that no thread sees a step that is half old and half new
 struct tDS1SeqStep
 {
@@ -262,3 +264,4 @@ private:
     long m_lPlaying = 0, m_lStep = -1, m_lStepTime = 0;
     long m_lNext = 0; // the pattern that follows at the playing one's end
 };
+}

@@ -5,6 +5,8 @@
 #include <mutex>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr char kLine[] = "-----------------------";
 char const* const CDS1Seq::TrigMenuStr[kTrigItems] = {
     "Copy", "Paste", "Clear", kLine, "Add Every Downbeat", "Add Every Upbeat", kLine, "Alter Existing Randomly",
@@ -419,4 +421,5 @@ bool CDS1Seq::GetSeqOffsetsSet() const
     return offsets.m_iCount > 0 && k >= 0 && k < tDS1VoiceOffsets::kMax &&
            std::any_of(std::begin(offsets.m_aEntries[k].m_aiValues), std::end(offsets.m_aEntries[k].m_aiValues),
                        [](auto const& iValue) { return iValue != 0; });
+}
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using R = tDS1VoiceOffsets;
 static constexpr long kHeader = 16, kEntry = 40; // bytes in a setting
 static_assert(sizeof(tDS1SeqOffset) == kEntry && sizeof(R) == kHeader + R::kMax * kEntry);
@@ -165,4 +167,5 @@ std::vector<int32_t> CDS1Backplane::GetAllDS1SeqMidiEvents() const
     for (long d = 0; d < kDrums; ++d)
         uMuted |= uint32_t(!IsAudible(d)) << d;
     return m_Seq.GetAllEvents(uMuted, GetGlobal(kSeqEditMode) != 0.0f);
+}
 }

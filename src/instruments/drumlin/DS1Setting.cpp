@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstring>
 
+inline namespace vxdsp {
+
 static constexpr long kHead = DS1Setting::CWriter::kHead, kNames = 8174;
 static constexpr uint32_t kMaker = 0x564F524E, kFormat = 0x50505354; // 'VORN', 'PPST'
 static constexpr long kTopDirectory = 16, kSlots = 7;
@@ -183,4 +185,5 @@ void DS1Setting::Swap(unsigned char* pTo, unsigned char const* pFrom, long lSize
     }
     if (const auto info = setting.Section(kInfo); info.size() > 4)
         keep(place(info) + 4, std::min(number(place(info)), long(info.size()) - 4));
+}
 }

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // How settings of the drum synthesizer lie in memory: a header, a file and a name for each drum, then words, which are
 // floats: the parameters from 200 on, a record for each drum, the steps. Sections of various sizes follow. Two
 // directories in the words tell where everything is.
@@ -89,4 +91,5 @@ private:
     std::vector<unsigned char> m_vBytes;
     std::vector<float> m_vWords = std::vector<float>(size_t(kFixedWords));
 };
+}
 }

@@ -11,6 +11,8 @@
 #include <bit>
 #include <cstdio>
 
+inline namespace vxdsp {
+
 using B = CDS1Backplane;
 using C = CCTRLController;
 using F = CDS1VoiceFaders;
@@ -379,6 +381,7 @@ bool CDS1Shell::GetRespondsToNoteNr(int iKey) const
         return false;
     return iKey < CDS1::kFirstKey ? IsOn(B::kSequencer) && IsOn(kPatternTrigger)
                                   : !IsOn(B::kMute + std::min<long>(iKey - CDS1::kFirstKey, B::kKeyDrum));
+}
 }
 
 CPlugInShell* NewInstanceCDS1Shell() { return new CDS1Shell; }

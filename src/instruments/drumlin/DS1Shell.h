@@ -10,6 +10,8 @@
 #include "platform/RenderThread.h"
 #include <thread>
 
+inline namespace vxdsp {
+
 class CDEPMIDICtrlLearn;
 struct TSamplerZone;
 
@@ -335,3 +337,4 @@ private:
     int m_iShownClipboard = 0;
     TShared<bool> m_bRowsChanged{ false };
 };
+}

@@ -5,6 +5,8 @@
 #include "params/CTRLMenu.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using B = CDS1Backplane;
 using C = CCTRLController;
 
@@ -280,4 +282,5 @@ void CDS1Shell::DoSampleAction(long lItem)
     if (lItem != kShowsName)
         DS1SampleMenu();
     Set(kLoadSample, 0.0f, kQuietly);
+}
 }

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <bit>
 
+inline namespace vxdsp {
+
 using B = CDS1Backplane;
 using C = CCTRLController;
 using V = CDS1Voice;
@@ -382,4 +384,5 @@ void VXDSPDS1DataSource::loadSample_forNote(__KolxURL const* pURL, long lNote)
 void* CDS1Shell::MakeViewDataSource(VXDSPViewDataSourceType eType)
 {
     return eType == kViewDrumSynth ? new VXDSPDS1DataSource(this) : nullptr;
+}
 }

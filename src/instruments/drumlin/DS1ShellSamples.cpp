@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cstdio>
 
+inline namespace vxdsp {
+
 using B = CDS1Backplane;
 using C = CCTRLController;
 
@@ -372,4 +374,5 @@ long CDS1Shell::OnSetUsedFiles(std::vector<CFileRef> const& vNow, std::vector<CF
     for (size_t i = 0; i < vNow.size() && vNow.size() == vBefore.size() && m_pFiles; ++i)
         m_pFiles->Relink(vNow[i], vBefore[i]);
     return 0;
+}
 }

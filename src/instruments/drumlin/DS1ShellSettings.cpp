@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using B = CDS1Backplane;
 using C = CCTRLController;
 using F = CDS1VoiceFaders;
@@ -319,4 +321,5 @@ bool CDS1Shell::ReadCompact(void const* pBlob, long lSize)
     AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     TellHostOfAll();
     return true;
+}
 }

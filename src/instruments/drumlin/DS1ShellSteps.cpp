@@ -6,6 +6,8 @@
 #include <cstdio>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using B = CDS1Backplane;
 using C = CCTRLController;
 
@@ -411,4 +413,5 @@ void CDS1Shell::StepOffsetChange(long lIndex)
     TellProperty(kPropStepMuted);
     TellProperty(kPropStepSoloed);
     GraphUpdateFromIndex(lParam, 0, true);
+}
 }

@@ -6,6 +6,8 @@
 #include "platform/Forever.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using B = CDS1Backplane;
 using C = CCTRLController;
 
@@ -252,4 +254,5 @@ void CDS1Shell::SetPasteItem(bool bShown)
     static_cast<CCTRLMenu*>(GetController(kAction))
         ->SetSelectionName(1, bShown ? "Paste Voice" : "", nullptr, nullptr, 1.0f, true);
     Set(kAction, float(kRestingAction), kQuietly);
+}
 }

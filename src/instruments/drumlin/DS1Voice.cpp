@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 char const* const CDS1Voice::ModSrcStr[kNumModSources] = {
     "Off", "Lfo1", "Lfo2", "Env1", "Env2", "Env3", "Env4", "Max"
 };
@@ -673,4 +675,5 @@ bool CDS1Voice::GetGraphData(long lGraph, long lPart, float* pBuffer, long lPoin
     }
     Vec::Scale(pBuffer, 0.5f, pBuffer, Vec::TLen(lPoints));
     return true;
+}
 }

@@ -19,6 +19,8 @@
 #include <bit>
 #include <span>
 
+inline namespace vxdsp {
+
 // The sound of one drum: two oscillators, noise and a ring modulator. Each can be sent through an effect and a filter;
 // equaliser, level and pan follow for all. Parameters have the numbers of CDS1VoiceFaders, from 1000 on. Audio thread;
 // editors draw with a voice of their own.
@@ -362,3 +364,4 @@ private:
     long m_lGroup = 0;
     bool m_bPreview = false, m_bRepeat = false, m_bFullVoice = false;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Place;
 
 using C = CCTRLController;
@@ -259,4 +261,5 @@ void CDS1VoiceFaders::TakeHiddenDistances(long lVoice, TDistances const& distanc
     for (long j = 0; j < kLinks; ++j)
         if (m_aapLinks[lVoice][j])
             m_aapLinks[lVoice][j]->TakeHiddenDistances(distances[j]);
+}
 }

@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "instruments/drumlin/DEPModulationSlider.h"
 
+inline namespace vxdsp {
+
 // The parameters of a drum sound, as blocks in a shell: block v starts at 1000 + Base(v), and a parameter's place in it
 // is its number for CDS1Voice less 1000. Two more blocks serve the editor: one shows the selected drum, one how steps
 // move its parameters. Also how a drum is written into settings. One thread at a time, except HandleLegacyDependency.
@@ -66,3 +68,4 @@ private:
     CPlugInShell* m_pShell;
     CDEPModulationSlider* m_aapLinks[kVoices][kLinks] = {}; // owned by the shell
 };
+}

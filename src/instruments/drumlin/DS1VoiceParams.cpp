@@ -2,6 +2,8 @@
 #include "instruments/drumlin/DS1VoiceFaders.h"
 #include "instruments/drumlin/DS1Places.h"
 
+inline namespace vxdsp {
+
 using namespace Place;
 
 using K = EParamKind;
@@ -318,3 +320,4 @@ CDS1VoiceFaders::THeading const CDS1VoiceFaders::s_aHeadings[kNumHeadings] = {
     { 252, "VOICE EQ :  BANDS 1 & 2" },
     { 267, "VOICE LEVEL" },
 };
+}

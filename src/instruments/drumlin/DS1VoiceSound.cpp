@@ -9,6 +9,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kCentre = 0.75f;         // gain on each side for a source in the middle
 static constexpr long kHighPass = 2;            // a filter mode
 static constexpr unsigned kFirstVia = 1u << 16; // the first controller's bit among the sources
@@ -583,4 +585,5 @@ void CDS1Voice::Render(CDS1Voice** ppVoices, long lCount, long lFrames, long lPo
         each([=](CDS1Voice& v) { v.LimitHighPass(lStage); });
     }
     each([](CDS1Voice& v) { v.MixDirectPath(); });
+}
 }

@@ -2,6 +2,8 @@
 #include "platform/Forever.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace DrumDesigns;
 
 using namespace Place;
@@ -314,4 +316,5 @@ std::vector<TStartDrum> const& DrumDesigns::GetStartDesigns()
     };
     // clang-format on
     return *s_vDrums;
+}
 }

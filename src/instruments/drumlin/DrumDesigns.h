@@ -3,6 +3,8 @@
 #include "instruments/drumlin/DrumSounds.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // How the sounds are written down: values that differ from a drum's presets, and parameters that the knobs move
 namespace DrumDesigns {
 
@@ -49,3 +51,4 @@ struct TStartDrum
 std::vector<TDrumModule> const& GetDrumDesigns();
 std::vector<TStartDrum> const& GetStartDesigns();
 } // namespace DrumDesigns
+}

@@ -11,6 +11,8 @@
 #include <cstring>
 #include <utility>
 
+inline namespace vxdsp {
+
 using DS1Setting::TLayer;
 static constexpr int kMaxFiles = 400, kMostQuestions = 2;
 static constexpr long kDrums = DS1Setting::kDrums;
@@ -392,4 +394,5 @@ void CDrumFiles::Write(DS1Setting::CWriter& setting, uint32_t uBuiltIn, __KolxDi
     }
     setting.AddSection(DS1Setting::kSamples, Layers(uBuiltIn));
     setting.AddSection(DS1Setting::kInfo, Paths(uBuiltIn, pTranslation));
+}
 }

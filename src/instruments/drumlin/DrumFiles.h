@@ -2,6 +2,8 @@
 #include "instruments/drumlin/DS1Setting.h"
 #include "instruments/drumlin/DrumSamples.h"
 
+inline namespace vxdsp {
+
 class CFileServer;
 class CHost;
 
@@ -58,3 +60,4 @@ private:
     TDrum m_aaDrums[2][DS1Setting::kDrums];
     int m_iMissed = 0; // searches without success since the last one that found a file
 };
+}

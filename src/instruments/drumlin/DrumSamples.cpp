@@ -2,6 +2,8 @@
 #include "framework/BundleTools.h"
 #include "platform/AudioFileIO.h"
 
+inline namespace vxdsp {
+
 namespace {
 struct TResource
 {
@@ -30,4 +32,5 @@ CDS1SampleROM::CDS1SampleROM()
         sample.m_pOwner = pSamples;
         m_vEntries.push_back({ std::move(sample), resource.m_pName });
     }
+}
 }

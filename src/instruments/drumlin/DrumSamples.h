@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // One layer of the samples that a drum sound plays. Copies of this record keep the audio alive through m_pOwner.
 struct TSampleShareData
 {
@@ -33,3 +35,4 @@ public:
 private:
     std::vector<TEntry> m_vEntries;
 };
+}

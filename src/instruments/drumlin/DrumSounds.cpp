@@ -7,6 +7,8 @@
 #include <cmath>
 #include <vector>
 
+inline namespace vxdsp {
+
 using namespace DrumDesigns;
 
 using namespace Place;
@@ -196,4 +198,5 @@ std::span<float const> GetStartDrum(long lDrum)
         return v;
     }();
     return std::span<float const>((*s_vData)[lDrum]).first(CDS1Voice::kNumParams);
+}
 }

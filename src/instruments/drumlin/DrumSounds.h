@@ -1,6 +1,8 @@
 #pragma once
 #include <span>
 
+inline namespace vxdsp {
+
 // The sounds that the drum instruments bring along
 
 // Sounds of the compact one: modules in four categories. A module is a whole setting: category and module (words 590
@@ -18,3 +20,4 @@ std::span<float const> GetDrumModule(long lCategory, long lModule); // empty whe
 static constexpr long kStartDrums = 11;
 char const* GetStartDrumName(long lDrum);
 std::span<float const> GetStartDrum(long lDrum); // CDS1Voice::kNumParams
+}

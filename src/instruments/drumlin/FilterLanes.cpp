@@ -2,6 +2,8 @@
 #include "platform/Lanes.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CFilterLanes::CFilterLanes(CProcData const& procData) : m_ProcData(procData), m_Sound(size_t(4 * procData.m_lMaxFrames))
 {
     for (auto& mod : m_aMod)
@@ -75,4 +77,5 @@ void CFilterLanes::Run(TFilterJob const* pJobs, long lJobs)
     }
     pJobs[0].m_pFilter->Process(4, lJobs, apFilters);
     Separate(m_Sound.data(), apSounds, lJobs, m_ProcData.m_lFrames);
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/synthfilters/StateVarTV.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // A filter that processes a sound in place. m_apMod: modulation of cutoff and resonance; null: none.
 struct TFilterJob
 {
@@ -22,3 +24,4 @@ private:
     CProcData const& m_ProcData;
     CAlignedBuffer<float> m_Sound, m_aMod[2]; // four values for each frame, or for each control block
 };
+}

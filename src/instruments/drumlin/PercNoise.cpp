@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 char const* const CPercNoise::FilterModeStr[kNumFilterModes] = { "byp", "LP", "HP", "BP" };
 static constexpr long kFilterModes[CPercNoise::kNumFilterModes] = { CStateVarTV::kThrough, CStateVarTV::kLowPass,
                                                                     CStateVarTV::kHighPass, CStateVarTV::kBandPass };
@@ -154,4 +156,5 @@ void CPercNoise::GetGraphData(float* pBuffer, long lPoints) const
         }
         pBuffer[i] = 0.5f * f;
     }
+}
 }

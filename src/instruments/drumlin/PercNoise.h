@@ -2,6 +2,8 @@
 #include "dsp/RandomSequence.h"
 #include "instruments/drumlin/FilterLanes.h"
 
+inline namespace vxdsp {
+
 // Noise for drums: each value may be held for a random while, up to 10 ms, and a filter follows. Every start begins the
 // same sequence, so that hits are alike.
 class CPercNoise : public CGen
@@ -46,3 +48,4 @@ private:
     float* m_pOutput;
     CStateVarTV m_Filter;
 };
+}

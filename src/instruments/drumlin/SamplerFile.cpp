@@ -2,6 +2,8 @@
 #include "platform/Host.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static bool ReadAudio(auto&& ask, long long llSample, TSampleShareData& sample)
 {
     const int iChannels = int(ask(kSamplerSoundChannels, llSample, 0));
@@ -53,4 +55,5 @@ bool ReadSamplerFile(CHost* pHost, CFileRef const& file, std::vector<TSamplerZon
     }
     ask(kSamplerClose, 0, 0);
     return bLoaded;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "instruments/drumlin/DrumSamples.h"
 
+inline namespace vxdsp {
+
 class CHost;
 
 // A zone of an instrument that the host's sampler reads
@@ -17,3 +19,4 @@ struct TSamplerZone
 // read.
 bool ReadSamplerFile(CHost* pHost, CFileRef const& file, std::vector<TSamplerZone>& vZones, bool bWithAudio,
                      size_t uMostZones);
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <array>
 
+inline namespace vxdsp {
+
 // The last moments of voices that had to stop at once: rendered when the voice stops, played out by the blocks that
 // follow
 class CTailRing
@@ -44,3 +46,4 @@ private:
     std::array<std::array<float, kFrames>, 2> m_aaRing{};
     long m_lRead = 0, m_lLeft = 0;
 };
+}

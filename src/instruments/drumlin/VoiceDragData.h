@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/PlugInUsers.h"
 
+inline namespace vxdsp {
+
 // A drum that is dragged from one place of an editor to another
 class CDrumlinUserData_VoiceDragData : public VXPlugInUserDataCpp
 {
@@ -22,3 +24,4 @@ public:
     bool ShouldCopy() const { return IsTrue("copy"); }
     bool ShouldCopySequences() const { return IsTrue("copySequences"); }
 };
+}

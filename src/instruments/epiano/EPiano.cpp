@@ -7,6 +7,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 using T = TTineTone;
 
 static constexpr float kDriveFade = 5.0f;       // ms
@@ -322,4 +324,5 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
     mix(m_UsePhaser, m_Phaser, m_PhaserFXSettings, follow);
     run(m_UseTremolo, m_Tremolo, [&] { m_Tremolo.Process(pInfo); });
     mix(m_UseChorus, m_Chorus, m_ChorusSettings, [] {});
+}
 }

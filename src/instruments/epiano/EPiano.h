@@ -13,6 +13,8 @@
 #include "platform/Shared.h"
 #include "synth/SynthBackplane.h"
 
+inline namespace vxdsp {
+
 // The keys of the electric piano as voices of the synth. Voice 0 is the lowest A.
 class CEPianoBackplane final : public CSynthBackplane
 {
@@ -122,3 +124,4 @@ private:
     bool m_bRests = false, m_bTremoloInTime = false;
     bool m_bSounds = false; // whether a key sounded in the last block
 };
+}

@@ -11,6 +11,8 @@
 #include <cstring>
 #include <thread>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 // clang-format off
@@ -365,6 +367,7 @@ void CRhodesShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFr
     const long lValues = std::min(long(offsetof(TSetting, m_afValues[kNumParams])), lSize);
     CPlugInShell::SwapSettingsData(pTo, pFrom, lValues);
     std::memmove(pTo + lValues, pFrom + lValues, size_t(lSize - lValues));
+}
 }
 
 CPlugInShell* NewInstanceCRhodesShell() { return new CRhodesShell; }

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Settings and automation store these numbers
 namespace EPianoParam {
 enum EPianoParam : int {
@@ -47,3 +49,4 @@ enum EPianoParam : int {
     kNumParams
 };
 } // namespace EPianoParam
+}

@@ -6,6 +6,8 @@
 #include "params/SyncControllers.h"
 #include "platform/Preferences.h"
 
+inline namespace vxdsp {
+
 using namespace EPianoParam;
 
 using C = CCTRLController;
@@ -245,8 +247,6 @@ public:
 };
 } // namespace
 
-CPlugInShell* NewInstanceCMarlinShell() { return new CMarlinShell; }
-
 namespace {
 // The electric piano of small hosts: few parameters, all others are fixed
 class CDfPianoShell final : public CEPianoShellBase
@@ -293,5 +293,7 @@ public:
     }
 };
 } // namespace
+}
 
+CPlugInShell* NewInstanceCMarlinShell() { return new CMarlinShell; }
 CPlugInShell* NewInstanceCMarlinShell_20() { return new CDfPianoShell; }

@@ -9,6 +9,8 @@
 #include <map>
 #include <mutex>
 
+inline namespace vxdsp {
+
 static constexpr float kFadeFrames = 128.0f;
 
 static std::vector<float> Load(char const* pName, float fFs)
@@ -80,4 +82,5 @@ void CKeyNoise::Process(float* pLeft, float* pRight, long lFrames)
             pRight[i] += p.m_fRight * f;
         }
     }
+}
 }

@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The noise of a key's mechanics, a recorded click and a knock, which hard strikes make louder
 class CKeyNoise
 {
@@ -34,3 +36,4 @@ private:
     std::array<TPlayer, kNumSounds * kKeys + kFading> m_aPlayers; // the last kFading: sounds of keys struck again
     int m_iFading = 0;
 };
+}

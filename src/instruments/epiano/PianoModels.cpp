@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstdlib>
 
+inline namespace vxdsp {
+
 namespace pianos {
 
 using T = TTineTone;
@@ -285,4 +287,5 @@ static constexpr TEqualizer kEqualizers[kNumModels] = {
     At(kFlat, 19.3f),   At(kFlat, 13.6f),    At(kFlat, 14.3f),    At(kFlat, 19.3f),    At(kFlat, 19.3f),
 };
 TEqualizer const& EqualizerOf(int iModel) { return kEqualizers[std::clamp(iModel, 0, kNumModels - 1)]; }
+}
 }

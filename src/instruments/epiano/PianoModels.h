@@ -2,6 +2,8 @@
 #include "instruments/epiano/Tines.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // The electric piano models. Settings store their numbers. The last one is only in the menu if a preference asks for
 // it.
 namespace pianos {
@@ -80,4 +82,5 @@ struct TEqualizer
     float m_fLevel;                         // dB
 };
 TEqualizer const& EqualizerOf(int iModel);
+}
 }

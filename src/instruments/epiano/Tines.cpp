@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using T = TTineTone;
 
 static constexpr float kPi = 3.14159265f;
@@ -438,4 +440,5 @@ void CTines::Process(float* pLeft, float* pRight, long lFrames)
                     !(std::abs(bank.m_aResonators[T::kBar].m_v2[l]) > kSilence))
                     Free(bank, l);
         }
+}
 }

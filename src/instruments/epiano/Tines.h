@@ -4,6 +4,8 @@
 #include "platform/Lanes.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // The sound of one key. Gains are those at 44.1 kHz, whatever the sample rate; decays are factors per sample.
 struct TTineTone
 {
@@ -112,3 +114,4 @@ private:
     CAlignedBuffer<float> m_Frames; // of a bank, all lanes of a frame together: the hammers' force, then the sound
     long m_lSounding = 0;
 };
+}

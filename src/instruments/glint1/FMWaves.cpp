@@ -6,6 +6,8 @@
 #include <array>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kTable = CFMWaves::kLevels * CFMWaves::kRow;
 
 // Levels of the partials. From wave 2 on the first four are given; the following ones fall at random around a formant,
@@ -88,4 +90,5 @@ void CFMWaves::Play(float fWave)
     float const* const p = Tables().data() + lWave * kTable;
     for (long i = 0; i < kTable; ++i)
         m_Played[i] = p[i] + fShare * (p[i + kTable] - p[i]);
+}
 }

@@ -2,6 +2,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // The modulator's ten waves, from a sine to spectra with 128 partials, and the one that is played: a mix of two
 // neighbours. Each wave exists in kLevels versions with fewer and fewer partials, against aliasing.
 class CFMWaves
@@ -29,3 +31,4 @@ private:
     CAlignedBuffer<float> m_Played;
     float m_fWave = -1.0f;
 };
+}

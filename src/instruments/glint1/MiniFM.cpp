@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr float kControlTime = 0.0004f; // seconds
 
 CMiniFM::CMiniFM(float fFs, CBasicFXHost* pHost, long lMaxFrames)
@@ -41,4 +43,5 @@ void CMiniFM::SetVoices(long lVoices, bool bUnison)
     Backplane().SetSpread(bUnison, IsMono());
     if (GetNumVoicesInUse() > 0)
         RestartVoices();
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "instruments/glint1/MiniFMBackplane.h"
 
+inline namespace vxdsp {
+
 // The small FM synthesizer: a modulator with ten waves moves the phases of two sines
 class CMiniFM : public CSynth
 {
@@ -17,3 +19,4 @@ private:
     long m_lVoices = -1;
     bool m_bUnison = false;
 };
+}

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using S = TMiniFMSettings;
 
 static constexpr long kPressureControl = 130, kExpressionControl = 11;
@@ -436,4 +438,5 @@ void CMiniFMBackplane::Process(float**, float** ppOut)
         ppOut[0][i] = sum(m_vLeft[i]);
         ppOut[1][i] = sum(m_vRight[i]);
     }
+}
 }

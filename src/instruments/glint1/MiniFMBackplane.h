@@ -4,6 +4,8 @@
 #include "synth/SynthBackplane.h"
 #include <array>
 
+inline namespace vxdsp {
+
 struct TMiniFMSettings
 {
     enum EVoices : long { kLegato, kMono }; // from 2 on: the number of voices
@@ -131,3 +133,4 @@ private:
     TWeights m_Weights, m_LastWeights;                        // the latter: for the last control block, maybe short
     float m_fHzDown = 0.0f, m_fHzUp = 0.0f, m_fDetune = 1.0f; // detuning of the carriers: half in Hz, half a factor
 };
+}

@@ -6,6 +6,8 @@
 #include "synth/SynthMenus.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
 
@@ -222,5 +224,6 @@ private:
     CDEPMIDICtrlLearn* m_pLearn = nullptr; // belongs to the dependencies
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCMiniFMShell() { return new CMiniFMShell; }

@@ -1,5 +1,7 @@
 #include "synth/template/SynthTemplateShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 // Plain sines, to try out what all instruments share
 class CHazel final : public CSynthTemplate
@@ -25,5 +27,6 @@ private:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCHazelShell() { return new CHazelShell; }

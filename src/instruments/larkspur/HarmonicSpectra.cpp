@@ -6,6 +6,8 @@
 #include <cstring>
 #include <numeric>
 
+inline namespace vxdsp {
+
 static constexpr char kVersion[] = "Version", kIdentity[] = "UUID", kSpectra[] = "Spectra";
 
 static std::string NewIdentity()
@@ -153,4 +155,5 @@ bool CHarmonicSpectra::AreSame(void const* pA, void const* pB)
 {
     auto const *const a = KolxCast<__KolxDictionary>(pA), *const b = KolxCast<__KolxDictionary>(pB);
     return a && b && KolxCast<__KolxString>(a->Get(kIdentity)) && KolxEqual(a->Get(kIdentity), b->Get(kIdentity));
+}
 }

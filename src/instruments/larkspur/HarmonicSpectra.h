@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The spectra of a wavetable, with the values that decide which of them are kept
 class CHarmonicSpectra final : public CRovuDuviData
 {
@@ -41,3 +43,4 @@ private:
     std::vector<TSpectrum> m_vSpectra;
     std::string m_sIdentity;
 };
+}

@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr float kControlTime = 0.0004f; // seconds
 
 CLarkspur::CLarkspur(float fFs, CBasicFXHost* pHost, long lMaxFrames)
@@ -77,4 +79,5 @@ long CLarkspur::OnProcess(TProcessInfo* pInfo)
     if (bNewRates)
         SetRates();
     return CSynth::OnProcess(pInfo);
+}
 }

@@ -4,6 +4,8 @@
 #include "instruments/larkspur/LarkspurFX.h"
 #include "synth/Synth.h"
 
+inline namespace vxdsp {
+
 // The synthesizer with four kinds of oscillators. It is given one complete sound at a time.
 class CLarkspur : public CSynth
 {
@@ -37,3 +39,4 @@ private:
     float m_afRates[2] = { 1.0f, 1.0f };
     long m_lExpectedPosition = 0; // of the next block, unless the song jumps
 };
+}

@@ -7,6 +7,8 @@
 #include <numeric>
 #include <tuple>
 
+inline namespace vxdsp {
+
 using S = TLarkspurSettings;
 using L = CLarkspurLines;
 using V = CLarkspurVoice;
@@ -629,4 +631,5 @@ void CLarkspurBackplane::Add(TGroup const& group, CLarkspurLines& lines, bool bS
     };
     AddVoices(group, m_pProcData, pSound, m_Left.data(), m_Right.data(), std::exchange(m_bFirstGroup, false), gains,
               bSteady);
+}
 }

@@ -4,6 +4,8 @@
 #include "synth/SynthBackplane.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // Renders up to 96 voices, four side by side
 class CLarkspurBackplane : public CSynthBackplane
 {
@@ -150,3 +152,4 @@ private:
     bool m_bOwnRest = false;               // whether the gliding values of the current group rest
     CAlignedBuffer<float> m_Left, m_Right; // sums, still four lanes
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 using namespace ModulationDelay;
 
 CLarkspurFX::CLarkspurFX(float fFs, long lMaxFrames)
@@ -68,4 +70,5 @@ void CLarkspurFX::Reset()
 {
     for (CModulationDelay& effect : m_aEffects)
         effect.Reset();
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/modulation/ModulationDelay.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 struct TLarkspurFXSettings
 {
     enum EType : int { kChorus, kFlanger };
@@ -29,3 +31,4 @@ private:
     CGlide m_Wet;
     CAlignedBuffer<float> m_aDry[2];
 };
+}

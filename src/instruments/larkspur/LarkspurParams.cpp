@@ -2,6 +2,8 @@
 #include "params/CTRLController.h"
 #include "params/CTRLMIDICtrlSelect.h"
 
+inline namespace vxdsp {
+
 using namespace Larkspur;
 
 using C = CCTRLController;
@@ -119,3 +121,4 @@ static constexpr TParamRow kParams[] = {
 // clang-format on
 
 std::span<TParamRow const> LarkspurParams() { return kParams; }
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 // Settings and automation store these numbers
 namespace Larkspur {
 enum ELarkspurParam : int {
@@ -29,3 +31,4 @@ enum ELarkspurFilter : int {
 } // namespace Larkspur
 
 std::span<TParamRow const> LarkspurParams();
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // A complete sound, in the engine's units
 struct TLarkspurSettings
 {
@@ -64,3 +66,4 @@ struct TLarkspurSettings
     float m_fVibratoDepth = 0.0f; // semitones
     TEnvelope m_FilterEnv, m_AmpEnv;
 };
+}

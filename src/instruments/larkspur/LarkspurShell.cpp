@@ -12,6 +12,8 @@
 #include <cmath>
 #include <tuple>
 
+inline namespace vxdsp {
+
 using namespace Larkspur;
 
 using C = CCTRLController;
@@ -508,6 +510,7 @@ void const* CLarkspurShell::GetSyncValueInfo(void const* pID)
     case 1: return MeterInfo("Vibrato", 0.0, 1.0, m_Meters.ID(16));
     default: return nullptr;
     }
+}
 }
 
 CPlugInShell* NewInstanceCLarkspurShell() { return new CLarkspurShell; }

@@ -11,6 +11,8 @@
 #include "platform/TaskQueue.h"
 #include <optional>
 
+inline namespace vxdsp {
+
 class CDEPMIDICtrlLearn;
 class CDEPValueString;
 
@@ -153,3 +155,4 @@ private:
     KolxRef<__KolxString const> m_pWorkTitle;
     TaskGroup m_Tasks; // last, so that it waits for tasks before other members go
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/PropertyLists.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using namespace Larkspur;
 
 using C = CCTRLController;
@@ -89,4 +91,5 @@ void CLarkspurShell::ConvertLegacy(float fOldGlideTime, bool bUnison)
     SetParam(kVoiceDetune, bUnison ? 0.22f : 0.05f);
     if (CtrlValue(kAmpAttack) < 0.4f)
         SetParam(kAmpAttack, 0.4f, C::kModeLoad);
+}
 }

@@ -11,6 +11,8 @@
 #include "platform/SystemServices.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using namespace Larkspur;
 
 using C = CCTRLController;
@@ -359,4 +361,5 @@ void CLarkspurShell::TakeOverFound()
     RefreshTableMenu(nullptr);
     const int iWaves = pFound->GetNumSpectra();
     ShowMessage(iWaves == 1 ? kOneWave : kWaves, iWaves);
+}
 }

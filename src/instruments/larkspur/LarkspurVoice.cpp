@@ -3,6 +3,8 @@
 #include <cmath>
 #include <tuple>
 
+inline namespace vxdsp {
+
 using S = TLarkspurSettings;
 using L = CLarkspurLines;
 
@@ -322,4 +324,5 @@ void CLarkspurVoice::StartFMOsc()
 {
     if (!std::exchange(m_bFMRuns, true))
         m_FilterFM.OnSetPhase(NotePhase(m_uHeard));
+}
 }

@@ -14,6 +14,8 @@
 #include "synth/Synth.h"
 #include "synth/VoiceGroup.h"
 
+inline namespace vxdsp {
+
 // The signals that the nodes of four voices, which are rendered side by side, read and write
 struct TLarkspurLines
 {
@@ -143,3 +145,4 @@ private:
     CStateVarTV m_StateVar;
     std::unique_ptr<CMMFilterType> m_apModelled[3];
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr int kMostSpectra = 101, kHarmonics = 384, kPeriods = 4; // the last: of an excerpt
 
 static float Peak(float const* p, long n)
@@ -314,4 +316,5 @@ void CSpectraFinder::AddCandidates(TSection const& s, int iMost, CHarmonicSpectr
         vAdded = excerpt.m_vLevels;
         spectra.Add({ std::move(excerpt.m_vLevels), excerpt.m_fInharmonicity, fChange });
     }
+}
 }

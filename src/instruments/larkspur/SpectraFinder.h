@@ -5,6 +5,8 @@
 #include <atomic>
 #include <memory>
 
+inline namespace vxdsp {
+
 // Makes a wavetable of a sound file: finds its pitched sections, and in them the spectra that differ from each other.
 // While it works, other threads may read the progress and cancel.
 class CSpectraFinder
@@ -66,3 +68,4 @@ private:
     std::atomic<float> m_fProgress{ 0.0f };
     std::atomic<char const*> m_pText{ "" };
 };
+}

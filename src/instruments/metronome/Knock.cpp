@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 void CKnockVoice::End()
 {
     m_fRest += m_fLevel * m_fLow;
@@ -109,4 +111,5 @@ CKnock::CKnock(float fFs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, l
     m_lPolyphony = m_lNumVoices;
     SetBackplane(new CKnockBackplane(m_ProcData, lOutputs));
     Reset();
+}
 }

@@ -3,6 +3,8 @@
 #include "synth/SynthBackplane.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // One click: a resonant filter that is struck, and rings at its pitch
 class CKnockVoice
 {
@@ -73,3 +75,4 @@ public:
     void ShutdownAllVoices() override { Backplane().EndAll(); }
     void SetPoly(bool bPoly) { m_lPolyphony = bPoly ? m_lNumVoices : 1; }
 };
+}

@@ -4,6 +4,8 @@
 #include "instruments/metronome/Knock.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -146,6 +148,7 @@ std::optional<CStoredSetting> CKnockShell::CommonForm(void const* pBlob, long lS
     if (lStored > 9)
         common.Set(kLevelViaVel, 1.0f - GainFromDb(common.Get(kMinLevel) - common.Get(kLevel)));
     return common;
+}
 }
 
 CPlugInShell* NewInstanceCKnockShell() { return new CKnockShell; }

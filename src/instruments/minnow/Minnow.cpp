@@ -4,6 +4,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr float kBendRange = 6.0f; // semitones of the drum for each semitone of the synth
 
 CMinnowBackplane::CMinnowBackplane(CProcData& procData, long lOutputs, CDS1SampleROM const& builtIn)
@@ -180,4 +182,5 @@ void CMinnow::MidiAction()
     TEvent event;
     Backplane().SetIsPreview(m_MidiQueue.Out(event, false) == CMidiEventQueue::kDone && event.m_lTag == kPreviewTag);
     CSynth::MidiAction();
+}
 }

@@ -3,6 +3,8 @@
 #include "platform/AlignedBuffer.h"
 #include "synth/SynthBackplane.h"
 
+inline namespace vxdsp {
+
 // One drum sound on four voices that are set alike, so that hits can ring on while others begin
 class CMinnowBackplane final : public CSynthBackplane
 {
@@ -67,3 +69,4 @@ private:
     static constexpr long kMaxFrames = 512, kPreviewTag = 1;
     TShared<bool> m_bPreviewOn{ false }, m_bPreviewOff{ false };
 };
+}

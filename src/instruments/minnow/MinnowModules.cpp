@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using K = EParamKind;
 
@@ -313,4 +315,5 @@ void CMinnowShell::TellHost()
     pInfo->Put("IconID", KolxNumberWithInt(m_iIcon));
     pInfo->Put("IconColor", KolxNumberWithInt(4711));
     KolxNotificationCenter::Default().Post("TrackIconShouldChange", nullptr, pInfo.Get());
+}
 }

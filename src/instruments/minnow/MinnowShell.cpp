@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static constexpr long kUniversalKey = 60; // plays a drum at its own pitch
@@ -224,6 +226,7 @@ bool CMinnowShell::OnSetSettings(void const* pBlob, long lSize, long)
     }
     TellHost();
     return true;
+}
 }
 
 CPlugInShell* NewInstanceCMinnowShell() { return new CMinnowShell; }

@@ -8,6 +8,8 @@
 #include <optional>
 #include <thread>
 
+inline namespace vxdsp {
+
 namespace Minnow {
 // Parameters beside the knobs; from 1000 on those of the drum
 enum EParam : int {
@@ -143,3 +145,4 @@ private:
     TShared<int> m_iIcon{ 4096 };
     KolxRef<__KolxDictionary> m_pTrackIcon;
 };
+}

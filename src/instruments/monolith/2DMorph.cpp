@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void C2DMorph::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
@@ -121,4 +123,5 @@ void C2DMorph::Process()
         for (size_t i = 0; i < m_vResult.size(); ++i)
             m_vOutputs[i][j] = m_vResult[i] + (bAdd ? m_vOutputs[i][j] : 0.0f);
     }
+}
 }

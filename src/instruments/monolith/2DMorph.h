@@ -3,6 +3,8 @@
 #include "platform/Shared.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Interpolates a set of values between points on a plane: the nearer a point is to the input position, the more its
 // values count. One position and one result per control block. Points and values may change on any thread.
 class C2DMorph : public CGen
@@ -57,3 +59,4 @@ private:
     std::vector<float> m_vResult; // for m_fX, m_fY
     float m_fX = 0.0f, m_fY = 0.0f;
 };
+}

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr int kBodyBands = 8, kRumble = 8; // the last band is a high-pass against rumble
 static constexpr float kFadeMs = 10.0f;
 
@@ -171,4 +173,5 @@ long CBodyEQ::GetGraphData(float* pdB)
     for (long i = 0; i < kGraphPoints; ++i)
         pdB[i] = FastLinToDB(pdB[i]);
     return kGraphPoints;
+}
 }

@@ -6,6 +6,8 @@
 #include "platform/Preparation.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // The body of a string instrument: formant filters, then convolution with the body's impulse response. Model 0 is an
 // equalizer with three bands instead. SetUsed fades it in and out; input and output may be the same buffer. Settings
 // may change on any thread; CPreparation designs the filters.
@@ -57,3 +59,4 @@ private:
 
     CPreparation m_Design{ [this] { Design(); } }; // declared last: its destructor waits for a design in progress
 };
+}

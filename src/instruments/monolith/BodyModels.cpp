@@ -9,6 +9,8 @@
 #include <map>
 #include <mutex>
 
+inline namespace vxdsp {
+
 static constexpr long kPeak = eBQPeak, kLow = eBQLowShelf2, kHigh = eBQHighShelf2;
 static constexpr double kRate = 44100.0;
 
@@ -135,4 +137,5 @@ std::shared_ptr<TBodyResponses const> GetBodyResponses(float fFs)
     }
     pKept = p;
     return p;
+}
 }

@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 struct TBodyBand
 {
     long m_lType = -1;                                 // a type of BiquadDesign.h; -1: none
@@ -27,3 +29,4 @@ struct TBodyResponse
 };
 using TBodyResponses = std::array<TBodyResponse, kBodyModels>;
 std::shared_ptr<TBodyResponses const> GetBodyResponses(float fFs); // shared by all at that rate
+}

@@ -1,6 +1,8 @@
 #include "instruments/monolith/FDOsc.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using E = CFDExcite;
 
 namespace {
@@ -172,4 +174,5 @@ void CFDOsc::SetMaterial(float f)
 {
     SetStiffness(f);
     SetInnerLoss(MaterialFunc(f));
+}
 }

@@ -4,6 +4,8 @@
 #include "dsp/strings/FDString.h"
 #include "effects/dynamics/Limiter.h"
 
+inline namespace vxdsp {
+
 // A string with its exciters and pickups, as an oscillator: up to two of each. For callers outside the library.
 class CFDOsc : public CFDString
 {
@@ -55,3 +57,4 @@ private:
     CLimiter m_Limiter;
     bool m_bLimits = false, m_bLossless = false;
 };
+}

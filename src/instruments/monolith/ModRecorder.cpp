@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 CModRecorder::CModRecorder(CProcData& procData, long lChannels, long lSegments, long lDecimation, float fMaxSeconds)
     : CGen(procData), m_lChannels(std::clamp(lChannels, 1L, kMaxChannels)),
       m_lSegments(std::clamp(lSegments, 1L, kMaxSegments)), m_lDecimation(std::max(lDecimation, 1L)),
@@ -278,4 +280,5 @@ bool CModRecorder::SetOrigPath(long lLength, long lChannels, float* pData, long 
 {
     float* apData[kMaxChannels] = { pData, pData ? pData + std::max(lLength, 0L) : nullptr };
     return SetOrigPath(lLength, lChannels, pData ? apData : nullptr, lKeyOff, bMarkUpdated);
+}
 }

@@ -6,6 +6,8 @@
 #include <mutex>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Records one or two control signals while a note plays, and cuts the recording into segments. A segment is a straight
 // line between its two ends and a path: the recording's deviation from that line. Envelopes add the paths to their own
 // segments.
@@ -110,3 +112,4 @@ private:
     TShared<float> m_fPointRate;
     std::array<TPoint, kMaxSegments + 1> m_aPoints;
 };
+}

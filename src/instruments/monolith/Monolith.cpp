@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kControlTime = 0.0004f; // seconds
 static constexpr float kLookAheadMs = 0.5f, kLimiterReleaseMs = 100.0f;
 
@@ -253,4 +255,5 @@ void CMonolith::TakeKeyScales()
     }
     Backplane().SetInnerLossReleaseScale(m_afKeyScales[8]);
     Backplane().SetMediaLossReleaseScale(m_afKeyScales[11]);
+}
 }

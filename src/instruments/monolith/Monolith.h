@@ -6,6 +6,8 @@
 #include "synth/Synth.h"
 #include <mutex>
 
+inline namespace vxdsp {
+
 // The physical-modelling synthesizer. Every change of a parameter reaches it in two ways (see README.md): ControlChange
 // updates the parameters that depend on the changed one, on the thread that made the change; Coefficients sets the
 // sound, on the audio thread. Envelope numbers: -1 the morph pad's, 0 and 1 the control envelopes.
@@ -172,3 +174,4 @@ private:
     float m_fShownShape = -2.0f;
     TShared<bool> m_bStringShown{ false };
 };
+}

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kRecordSeconds = 60.0f, kDelaySeconds = 4.0f;
 static constexpr float kGainMs = 20.0f;
 static constexpr long kRecordEvery = 8; // control blocks
@@ -498,4 +500,5 @@ long CMonolithBackplane::GetStringGraphData(long lVoice, float* pLow, float* pHi
         }
     }
     return lCapacity;
+}
 }

@@ -13,6 +13,8 @@
 #include "synth/SynthBackplane.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // The voices of the physical-modelling synthesizer and what they share: modulation, the morph pad, recorders, body and
 // delay. Every voice exists twice, at the host's sample rate and at double that rate; the render mode chooses which of
 // the two plays new notes. Settings go to both.
@@ -401,3 +403,4 @@ private:
     long m_lQuietFrames = 0; // how long the output before the level control has been silent
     TShared<bool> m_bGUIOpen{ false }, m_bAnimation{ false };
 };
+}

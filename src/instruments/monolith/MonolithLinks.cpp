@@ -6,6 +6,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using namespace Monolith;
 
@@ -208,4 +210,5 @@ void CMonolith::FollowMidi()
     const EventSource eSource = m_aSync[3].IsRunning() ? kSourceAutomation : kSourceLibrary;
     for (CMonolithBackplane::TMoved moved; Backplane().TakeMoved(moved);)
         MidiChangedCtrl(moved.m_lIndex, moved.m_fValue, eSource);
+}
 }

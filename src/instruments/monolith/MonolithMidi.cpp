@@ -6,6 +6,8 @@
 #include <bit>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr long kVolume = 7, kPan = 10, kExpression = 11, kPedal = 64;
 // In seconds. A recording that began with the pedal down is dropped if the pedal comes up this soon.
 static constexpr float kPedalChange = 0.3f;
@@ -193,4 +195,5 @@ void CMonolithBackplane::OnPedal(long lEnv)
     } else {
         recorder.SetRecordTrigger(false);
     }
+}
 }

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 void CMonolithBackplane::ProcessCommon()
 {
     for (CSource* p : { &m_Bend, &m_CtrlA, &m_CtrlB, &m_VibratoCtrl, &m_Pressure })
@@ -370,4 +372,5 @@ void CMonolithBackplane::TakeNewPaths()
                 All(&V::SetFreeEnvMap, lEnv, s, apPaths[0], lLength);
         }
     }
+}
 }

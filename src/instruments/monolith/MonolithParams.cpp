@@ -4,6 +4,8 @@
 #include "instruments/monolith/MonolithParams.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Monolith;
 
 void CMonolith::Coefficients(long i, float f)
@@ -374,4 +376,5 @@ bool CMonolith::SetDelay(long i, float f)
     default: return false;
     }
     return true;
+}
 }

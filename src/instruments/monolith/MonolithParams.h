@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // The parameters of the physical-modelling synthesizer. Stored settings and automation hold these numbers.
 namespace Monolith {
 enum EParam : int {
@@ -118,3 +120,4 @@ inline constexpr int kMorphPointStep = 27, kLfoStep = kLfo2Waveform - kLfo1Wavef
                      kEnvStep = kEnv2RunMode - kEnv1RunMode;
 constexpr int MorphParam(int iPoint, int iValue) { return kFirstMorphValue + kMorphPointStep * iPoint + iValue; }
 } // namespace Monolith
+}

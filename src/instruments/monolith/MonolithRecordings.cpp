@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Monolith;
 
 using C = CCTRLController;
@@ -337,4 +339,5 @@ bool CMonolith::GetGraphDirty(long lGraph, long lPoint)
     RefreshGraph(lGraph);
     return lGraph == kMorphEnvGraph ? m_ShownMorphEnv.GetGraphDirty(lPoint)
                                     : m_aShownEnvs[lGraph == kEnvGraph2].GetGraphDirty(lPoint);
+}
 }

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kKeys[] = { 24.0f, 60.0f, 96.0f }; // low, middle and high in key scaling
 static constexpr float kInvKeyRange = 1.0f / 59.795f;     // semitones in half the filter's range
 static constexpr float kLimiterScale = 0.121346116f;
@@ -604,4 +606,5 @@ void CMonolithVoice::SetTempoData(float fBarMs, float fWholeNoteMs)
     for (CSegEnv& env : m_aCtrlEnvs)
         set(env);
     set(m_MorphEnv);
+}
 }

@@ -14,6 +14,8 @@
 #include <array>
 #include <memory>
 
+inline namespace vxdsp {
+
 // Lines of the control bus, with one value per control block. Before each voice the backplane restores the lines that
 // all voices share, and clears those from kStiffness on.
 struct TMonolithLines
@@ -321,3 +323,4 @@ private:
     float m_fFilterCutoff = 0.5f, m_fFilterKeyTrack = 0.0f, m_fFilterVeloSens = 0.0f;
     long m_lFadeLeft = 0, m_lFadeLength = 1; // frames
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kFade = 0.005f; // seconds in which a level is reached
 
 static long DecimationFor(float fFs, long lDownSampling)
@@ -181,4 +183,5 @@ long CNoteFinderSynth::OnProcess(TProcessInfo* pInfo)
     }
     m_fMeasuredTuning = m_Finder.GetMeasuredTuning();
     return pInfo->m_lFrames;
+}
 }

@@ -6,6 +6,8 @@
 #include <array>
 #include <cmath>
 
+inline namespace vxdsp {
+
 struct TNoteFinderSynthSettings
 {
     bool m_bAnalyses = false, m_bPlays = false;
@@ -81,3 +83,4 @@ private:
     TShared<long> m_lVoicesInUse{ 0 };
     TShared<float> m_fMeasuredTuning{ kTuning };
 };
+}

@@ -1,6 +1,8 @@
 #include "instruments/notefinder/NoteFinderSynthShell.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum ENoteFinderParam : int {
     kAnalysis = 1, kDelay, kThreshold, kAge, kSecondChance, kAveraging, kGrouping, kPartials, kLivingPartials,
@@ -129,5 +131,6 @@ void CNoteFinderSynthShell::OnExecute(TProcessInfo* pInfo)
 }
 
 void CNoteFinderSynthShell::OnReset() { m_pActive.Get()->Reset(); }
+}
 
 CPlugInShell* NewInstanceCNoteFinderSynthShell() { return new CNoteFinderSynthShell; }

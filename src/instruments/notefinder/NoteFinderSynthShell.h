@@ -3,6 +3,8 @@
 #include "instruments/notefinder/NoteFinderSynth.h"
 #include "platform/ObjectHandOver.h"
 
+inline namespace vxdsp {
+
 // Finds the notes on its side chain and plays them. For another downsampling, a new engine is made on the main thread.
 class CNoteFinderSynthShell final : public CPlugInShell
 {
@@ -38,3 +40,4 @@ private:
     std::vector<float> m_vEngine; // the audio thread's values
     TShared<long> m_lMostVoices{ -1 };
 };
+}

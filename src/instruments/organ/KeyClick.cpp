@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CContactClick::Start(const TContactClicks& clicks, float fVelocity, float fFrom, float fTo, int iContact,
                           float fFs)
 {
@@ -86,4 +88,5 @@ void CManualClick::Process(const float* pNoise, float* pInOut, long lFrames)
         pInOut[i] += f * pNoise[i];
     }
     m_fLevel = f;
+}
 }

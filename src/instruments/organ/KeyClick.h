@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // How contacts bounce when they close or open. All contacts of an organ share the settings.
 struct TContactClicks
 {
@@ -62,3 +64,4 @@ private:
     int32_t m_iLeft = 0;
     bool m_bAttacks = false, m_bOn = false;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace organ;
 
 static constexpr float kControlTime = 0.0004f;
@@ -433,4 +435,5 @@ void COrgan::Lead(const TEvent& event)
         Route(kUpper, event);
         ShowActivity(kUpper);
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "synth/Synth.h"
 #include <utility>
 
+inline namespace vxdsp {
+
 // One keyboard of the organ: decides which keys are down, and renders nothing. The pedal can play one key at a time.
 class COrganManual final : public CSynth
 {
@@ -97,3 +99,4 @@ private:
     std::vector<TEvent> m_vNewKeys; // keys that went down in the host's block at hand and are still down
     bool m_bKeysReleased = false;   // since the host's block began
 };
+}

@@ -8,6 +8,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 using namespace organ;
 
 using W = CTonewheels;
@@ -567,4 +569,5 @@ void COrganBackplane::Process(float**, float** ppOut)
     m_bRests = !bPlays && fPeak < 3e-4f;
     // Reverbs and rotors may be silent for a while before they speak
     m_lHold = bPlays || fPeak > 1e-6f ? long(2.0f * m_fFs) : m_lHold - lFrames;
+}
 }

@@ -6,6 +6,8 @@
 #include "instruments/organ/Tonewheels.h"
 #include "synth/SynthBackplane.h"
 
+inline namespace vxdsp {
+
 class COrgan;
 
 // The sound of all three manuals: they share one generator and the effects behind it. The manuals close the generator's
@@ -141,3 +143,4 @@ private:
     float m_fVibratoDepth = 0.0f;
     bool m_bVibratoSwitch = false;
 };
+}

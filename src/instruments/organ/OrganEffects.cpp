@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 COrganEffects::COrganEffects(CProcData& procData, long lOutputs, bool bSimple)
     : m_Expression(procData), m_Wah(procData, 1), m_Rotary(procData, lOutputs, !bSimple), m_ProcData(procData),
       m_lOutputs(lOutputs), m_EQ(1, 3, procData, true, false), m_Distortion(procData), m_Tubes(procData, 1, 4, 7),
@@ -199,4 +201,5 @@ void COrganEffects::Process(float* pSound, const float* pPedal, float** ppOut)
     }
     if (m_bReverbBehind)
         Reverberate(m_ReverbBehind, ppOut, m_lOutputs);
+}
 }

@@ -7,6 +7,8 @@
 #include "instruments/organ/OrganExpression.h"
 #include "instruments/organ/rotary/Leslie.h"
 
+inline namespace vxdsp {
+
 // The effects behind an organ's manuals: the swell pedal, an equaliser, a wah and a distortion in any order, and the
 // rotary speaker, with a reverb before or behind it. Audio thread.
 class COrganEffects
@@ -58,3 +60,4 @@ private:
     float m_fReverb = 0.0f; // %
     bool m_bReverbBehind = false, m_bRotary = true;
 };
+}

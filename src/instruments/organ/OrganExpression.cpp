@@ -2,6 +2,8 @@
 #include "platform/Preferences.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 COrganExpression::COrganExpression(CProcData& procData)
     : m_ProcData(procData), m_Shelves(1, 2, procData, false, false), m_Coloured(size_t(procData.m_lMaxFrames)),
       m_Dry(CGlide::Frames(20.0f, procData.m_fFs)), m_Wet(CGlide::Frames(20.0f, procData.m_fFs))
@@ -49,4 +51,5 @@ void COrganExpression::Process(float* pInOut)
     m_Shelves.Process();
     m_Dry.To(m_fDry * m_fLevel, lFrames).Scale(pInOut, pInOut, lFrames);
     m_Wet.To(m_fWet * m_fLevel, lFrames).Add(m_Coloured.data(), pInOut, lFrames);
+}
 }

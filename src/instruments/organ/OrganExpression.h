@@ -3,6 +3,8 @@
 #include "dsp/glide/Glide.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // The swell pedal: when it closes, bass and treble stay a little longer than the middle
 class COrganExpression
 {
@@ -22,3 +24,4 @@ private:
     float m_fDry = 1.0f, m_fWet = 0.022f, m_fLevel = 1.0f;
     float m_fFadeOut; // below this position bass and treble fade, too; 0: never
 };
+}

@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+inline namespace vxdsp {
+
 using TLoops = std::array<std::vector<float>, COrganLeakage::kGroups>;
 
 namespace {
@@ -88,4 +90,5 @@ void COrganLeakage::TickleMemory()
 {
     for (const std::vector<float>& vLoop : Loops())
         TickleMemoryRange(vLoop.data(), vLoop.size() * sizeof(float));
+}
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // The leakage between the wires of an old generator: six groups of wheels hum all the time. Each hum is a loop.
 class COrganLeakage
 {
@@ -17,3 +19,4 @@ private:
     const double m_dStep;
     double m_aPlace[kGroups] = {};
 };
+}

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <span>
 
+inline namespace vxdsp {
+
 using namespace organ;
 
 namespace {
@@ -348,4 +350,5 @@ void COrganBackplane::SetSpeedByMidi(float x)
         else if (m_lSpeedBefore != kFast)
             SendSpeed(kFast);
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "instruments/organ/rotary/Leslie.h"
 #include "params/CTRLMIDICtrlSelect.h"
 
+inline namespace vxdsp {
+
 using namespace organ;
 
 using C = CCTRLController;
@@ -224,3 +226,4 @@ const TOrganRows kOrganRows = {
     kRows,       kMeasuredRows,    kModelledRows,      kKeyboardModeRow, kFixedKeyboardModeRow,
     kScannerRow, kFixedScannerRow, kPercussionLevelRow
 };
+}

@@ -2,6 +2,8 @@
 #include "params/CTRLController.h"
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 // Parameters of the organ and of its simple variant. Settings, automation and MIDI maps know these numbers.
 namespace organ {
 enum EOrganParam : long {
@@ -160,3 +162,4 @@ struct TOrganRows
     std::span<const TParamRow> m_KeyboardMode, m_FixedKeyboardMode, m_Scanner, m_FixedScanner, m_PercussionLevel;
 };
 extern const TOrganRows kOrganRows;
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace organ;
 using C = CCTRLController;
 
@@ -161,4 +163,5 @@ void COrganPresets::ControlChange(long lParam)
     for (const long m : { kUpper, kLower })
         if (const long d = lParam - kBars[m]; d >= 0 && d < kDrawbars)
             MoveDrawbar(m, d, long(m_Shell.CtrlValue(lParam)));
+}
 }

@@ -3,6 +3,8 @@
 #include "params/CTRLController.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 class COrgan;
 class CPlugInShell;
 
@@ -43,3 +45,4 @@ private:
     TShared<bool> m_bMorphs{ false };
     TShared<long> m_lStep{ 0 };
 };
+}

@@ -2,6 +2,8 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include <iterator>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
 
@@ -78,4 +80,5 @@ void CDEPMIDIChannel::UpdateRequest(long lIndex, long, long lMode, EventSource e
     for (const int i : { int(kLower), int(kPedal) })
         if (C* const p = Watched(i))
             p->SetFaderPosition((lPosition + i) % lChannels, lMode, this, lIndex, eSource, false);
+}
 }

@@ -2,6 +2,8 @@
 #include "params/DEPDependency.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Rules between the organ's parameters
 
 // The controller that changes the rotors' speed can't move the morph or the wah too
@@ -37,3 +39,4 @@ public:
 private:
     enum { kUpper, kLower, kPedal };
 };
+}

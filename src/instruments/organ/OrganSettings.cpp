@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using namespace organ;
 
 using C = CCTRLController;
@@ -178,4 +180,5 @@ bool COrganShellBase::GetValueFromSetting(void const* pBlob, long lSize, long lI
         return false;
     std::memcpy(&fValue, static_cast<char const*>(pBlob) + kValuesAt + 4 * lIndex, 4);
     return true;
+}
 }

@@ -9,6 +9,8 @@
 #include <atomic>
 #include <cstdio>
 
+inline namespace vxdsp {
+
 using namespace organ;
 
 namespace {
@@ -313,6 +315,7 @@ void COrganShell::UserIdle()
                 BroadcastPropertyChange(
                     MakeCompletePropertyID(m == organ::kUpper ? kUpperPositions : kLowerPositions, p), nullptr, false);
     }
+}
 }
 
 CPlugInShell* NewInstanceCOrganShell() { return new COrganShell; }

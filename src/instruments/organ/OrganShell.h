@@ -5,6 +5,8 @@
 #include "instruments/organ/OrganParams.h"
 #include "instruments/organ/OrganPresets.h"
 
+inline namespace vxdsp {
+
 // What the organ's two plug-ins share: the way from parameters to the engine, and settings, which both can read
 class COrganShellBase : public CPlugInShell
 {
@@ -62,3 +64,4 @@ private:
     TShared<bool> m_bTickled{ false }; // the host keeps the memory awake
     double m_dLastTickle = 0.0;
 };
+}

@@ -1,6 +1,8 @@
 #include "instruments/organ/OrganShell.h"
 #include "platform/Clocks.h"
 
+inline namespace vxdsp {
+
 using namespace organ;
 
 void COrganShellBase::MakeOrgan(bool bHalfRate, bool bSimple)
@@ -144,4 +146,5 @@ void COrganShellBase::PushEffects()
         effects.m_Rotary.SetDynIRDrumMode(iRear);
         effects.m_Rotary.SetDynIRHornMode(iRear ? int(CtrlValue(kHornDeflector)) + 1 : 0);
     }
+}
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace organ {
 // Level, leakage, crosstalk, random FM, quality of the pick-up's filter, first and last busbar that can reach the wheel
 const std::array<TWheelRecord, kWheels> kWheelRecords = { {
@@ -146,5 +148,6 @@ TPresets FactoryPresets(bool bSimple)
             presets.m_aPositions[kLower][p + 1][d] = char(kLowerPresets[p][d] - '0');
         }
     return presets;
+}
 }
 }

@@ -2,6 +2,8 @@
 #include <array>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // The wiring of a tonewheel organ: which wheels a key reaches, and how strongly. Each manual has 18 busbars; some share
 // a drawbar, so that a key which has run out of wheels finds one an octave away.
 namespace organ {
@@ -38,4 +40,5 @@ struct TPresets
     char m_aPositions[2][kPresets][kDrawbars]; // of drawbars, 0 to 8; upper and lower manual
 };
 TPresets FactoryPresets(bool bSimple);
+}
 }

@@ -2,6 +2,8 @@
 #include "instruments/organ/OrganShell.h"
 #include "params/CTRLMIDICtrlSelect.h"
 
+inline namespace vxdsp {
+
 using namespace organ;
 
 using C = CCTRLController;
@@ -180,5 +182,6 @@ public:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCOrganShell_25() { return new CSimpleOrganShell; }

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 using namespace organ;
 
 static constexpr float kSilent = 1e-7f;
@@ -553,4 +555,5 @@ void CTonewheels::Rest(int iGroup, long lFrames)
             lanes.m_aPhase[p] = f - 2.0f * std::floor(0.5f * f) - 1.0f;
             lanes.m_aBand[p] = lanes.m_aLow[p] = 0.0f;
         }
+}
 }

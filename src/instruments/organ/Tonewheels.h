@@ -4,6 +4,8 @@
 #include "platform/Lanes.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // The generator of a tonewheel organ: 91 wheels that always turn. Keys only close contacts, which lead a wheel's tone
 // to busbars; drawbars set how much of a busbar is heard. Two wheels share each compartment and hear each other.
 // Audio thread.
@@ -135,3 +137,4 @@ private:
     long m_lToWobble = 0;
     uint32_t m_uRandom = 14;
 };
+}

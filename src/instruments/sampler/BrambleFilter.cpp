@@ -11,6 +11,8 @@
 #include <span>
 #include <sstream>
 
+inline namespace vxdsp {
+
 static CFileRef UserFile(char const* pName)
 {
     CFileRef file("~/Documents");
@@ -258,4 +260,5 @@ void CBrambleFilter::Process(double dDryShare, long lFrames)
     } else if (pSource != pOut) {
         std::copy_n(pIn, lFrames, pOut);
     }
+}
 }

@@ -6,6 +6,8 @@
 #include <mutex>
 #include <string>
 
+inline namespace vxdsp {
+
 // Plays a sampled bass note as if it had been plucked elsewhere on its string, and heard by another pickup. Models and
 // pickups are files in the user's documents folder. For callers outside the library.
 class CBrambleFilter final : public ContentControlledFilter
@@ -72,3 +74,4 @@ private:
     float m_aGain[kPositionBands] = {}; // dB, as they are now
     float m_fDecay = 1.0f;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr int kBands = 12;
 
 GuitarSamplerFilter::GuitarSamplerFilter(unsigned uChannels, CProcData& procData)
@@ -61,4 +63,5 @@ void GuitarSamplerFilter::Process(double dSpread, long lFrames)
         m_Bands.SetOutput(long(c), OutputForChannel(c));
     }
     m_Bands.Process();
+}
 }

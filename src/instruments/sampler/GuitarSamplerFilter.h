@@ -3,6 +3,8 @@
 #include "instruments/sampler/SamplerFilter.h"
 #include <random>
 
+inline namespace vxdsp {
+
 // Gives every note of a sampled guitar another tone, so that repeated ones don't sound alike: twelve bands on its
 // partials, with gains that chance and the sample's layer choose
 class GuitarSamplerFilter final : public ContentControlledFilter
@@ -28,3 +30,4 @@ private:
     CBiquadChain m_Bands;
     double m_adParameters[3] = {};
 };
+}

@@ -7,6 +7,8 @@
 #include <stdexcept>
 #include <utility>
 
+inline namespace vxdsp {
+
 void ContentControlledFilter::CreatePrefWrapper()
 {
     KolxNotificationCenter& center = KolxNotificationCenter::Distributed();
@@ -140,4 +142,5 @@ ISamplerFilter* ISamplerFilter::CreateSamplerFilter(long lMaxFrames, double dFs,
         throw std::invalid_argument("numProcessLevel == 0?");
     bDone = lMaxFrames > 0 && lMaxFrames <= CGen::kMaxFrames;
     return new CSamplerFilter2(bDone ? lMaxFrames : 1, dFs);
+}
 }

@@ -4,6 +4,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The filter of a voice of the host's sampler. Modes, notes and models are chosen between blocks.
 class ISamplerFilter
 {
@@ -68,3 +70,4 @@ private:
     std::vector<float*> m_vpInputs, m_vpOutputs, m_vpTemp;
     bool m_bListens = false;
 };
+}

@@ -3,6 +3,8 @@
 #include "platform/MainLoop.h"
 #include <string>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 enum : long { kFirstParameter = 1, kNumParams = 390, kPropStatus = 1000, kPropInstrument = 1001 };
@@ -308,6 +310,7 @@ long CSamplerView::NotifyAutomation(long lIndex, TAutoCallbackHint eHint, long l
         m_pCallbacks->SetFaderPos(lIndex, p && p->GetPosition() > 0 ? p->GetPosition() : 0);
     }
     return m_pCallbacks->AutomationCallback(lIndex, eHint, lValue, eSource);
+}
 }
 
 // Each kind of instrument stands in the menus by itself

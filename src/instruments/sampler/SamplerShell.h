@@ -2,6 +2,8 @@
 #include "platform/Host.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 class CSamplerShell;
 
 // What the host's sampler answers about its parameters, 1 to 389. Main thread.
@@ -50,3 +52,4 @@ private:
     std::unique_ptr<CSamplerShell> m_pShell;
     long long m_llBlocks = 0;
 };
+}

@@ -6,6 +6,8 @@
 #include <cfloat>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using O = CTestOscillator;
 
@@ -179,6 +181,7 @@ void CTestOscShell::OnCatchUp()
         CtrlSetValue(O::kFrequency, fHertz);
     if (m_pFX->TakeSweepEnd())
         ReleaseTrigger();
+}
 }
 
 CPlugInShell* NewInstanceCTestOscShell() { return new CTestOscShell(0); }

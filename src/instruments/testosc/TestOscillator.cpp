@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstring>
 
+inline namespace vxdsp {
+
 static constexpr double kTwoPi = 6.283185307179586;
 
 CTestOscillator::CTestOscillator(float fFs, long lInputs, long lOutputs, int iMaxFrames, CBasicFXHost* pHost)
@@ -279,4 +281,5 @@ void CTestOscillator::Render(float** ppOut, long lFrames)
     if (!bEachItsOwn)
         for (long c = 1; c < m_lNumOutputs; ++c)
             std::memcpy(ppOut[c], ppOut[0], size_t(lFrames) * sizeof(float));
+}
 }

@@ -11,6 +11,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Signals to measure with, which replace the input
 class CTestOscillator final : public CBasicFX
 {
@@ -84,3 +86,4 @@ private:
     bool m_bAgain = false; // another single sweep follows the one that ends
     TShared<float> m_fPlayed{ 0.0f };
 };
+}

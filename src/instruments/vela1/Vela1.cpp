@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kFade = 0.003f; // seconds in which a voice fades out when another note takes it
 
 CVela1::CVela1(float fFs, long lInputs, CBasicFXHost* pHost, long lMaxFrames, ESynthType eType)
@@ -62,4 +64,5 @@ void CVela1::ProcessFX(TProcessInfo* pInfo)
     if (!std::exchange(m_bSounded, GetNumVoicesInUse() > 0))
         m_Level.Jump(); // after a rest there is nothing to glide from
     m_Level.Next(pInfo->m_lFrames).Scale(pInfo->m_ppOutputs[0], pInfo->m_ppOutputs[0], pInfo->m_lFrames);
+}
 }

@@ -2,6 +2,8 @@
 #include "instruments/vela1/Vela1Backplane.h"
 #include "synth/Synth.h"
 
+inline namespace vxdsp {
+
 // The compact analog synthesizer that four plug-ins share. It is given one complete sound at a time.
 class CVela1 : public CSynth
 {
@@ -27,3 +29,4 @@ private:
     CGlide m_Level;
     bool m_bSounded = false; // at the end of the last block
 };
+}

@@ -9,6 +9,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 using S = TVela1Settings;
 
 static constexpr float kNearlyNothing = 1e-10f; // keeps the filters moving
@@ -755,4 +757,5 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
         Store8(aSums, ((p[0] + p[1]) + (p[2] + p[3])) + ((p[4] + p[5]) + (p[6] + p[7])));
         std::copy_n(aSums, std::min(kLanes, lFrames - i), ppOut[0] + i);
     }
+}
 }

@@ -7,6 +7,8 @@
 #include <array>
 #include <limits>
 
+inline namespace vxdsp {
+
 // A complete sound. Where there are two values, the first belongs to the softest note (or the wheel down), the second
 // to the hardest one (or the wheel up).
 struct TVela1Settings
@@ -174,3 +176,4 @@ private:
     double m_dSongPhase = kNowhere; // in cycles, where the synced LFO will be as the next block begins
     float m_fWheel = 0.0f, m_fWheelTo = 0.0f, m_fBend = 0.0f, m_fBendTo = 0.0f, m_fBrightness = 0.0f;
 };
+}

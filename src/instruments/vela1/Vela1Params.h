@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Settings and automation store these numbers
 namespace Vela1Param {
 enum EVela1Param : int {
@@ -10,3 +12,4 @@ enum EVela1Param : int {
     kPage, kNumParams
 };
 } // namespace Vela1Param
+}

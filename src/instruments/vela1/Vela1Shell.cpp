@@ -7,6 +7,8 @@
 #include "platform/Forever.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Vela1Param;
 
 using C = CCTRLController;
@@ -180,5 +182,6 @@ private:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCVela1Shell() { return new CVela1Shell; }

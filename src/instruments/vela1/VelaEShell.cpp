@@ -2,6 +2,8 @@
 #include "params/CTRLMenu.h"
 #include "params/NumberText.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -90,5 +92,6 @@ protected:
     void SetEffects() override { SetChorus(long(CtrlValue(kModulation))); }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCVelaEShell() { return new CVelaEShell; }

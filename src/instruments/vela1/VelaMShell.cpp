@@ -1,6 +1,8 @@
 #include "instruments/vela1/VelaShell.h"
 #include "params/StringMappers.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -92,5 +94,6 @@ protected:
     void SetEffects() override { SetOverdrive(CtrlValue(kOverdrive), CtrlValue(kVolume)); }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCVelaMShell() { return new CVelaMShell; }

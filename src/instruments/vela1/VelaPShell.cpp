@@ -1,5 +1,7 @@
 #include "instruments/vela1/VelaShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -104,5 +106,6 @@ protected:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCVelaPShell() { return new CVelaPShell; }

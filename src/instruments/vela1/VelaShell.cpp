@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CVelaShell::CVelaShell(TModel const& model, char const* pSideChainMenu, char const* pSideChainItem)
     : CPlugInShell(model.m_pName, nullptr, model.m_pMenuName, 0), m_Model(model)
 {
@@ -93,4 +95,5 @@ void CVelaShell::OnReset()
         if (p)
             p->Reset();
     m_Volume.Jump();
+}
 }

@@ -4,6 +4,8 @@
 #include "framework/PlugInShell.h"
 #include "instruments/vela1/Vela1.h"
 
+inline namespace vxdsp {
+
 // What the four plug-ins around CVela1 share: notes, bend ranges, and the way of the sound from the mono engine through
 // an overdrive and a chorus. They differ in their parameters and in the sound that they make of them.
 class CVelaShell : public CPlugInShell
@@ -46,3 +48,4 @@ protected:
 };
 
 TVela1Settings::TRange Soften(float fHard, float fSoftness); // %
+}

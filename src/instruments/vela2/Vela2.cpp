@@ -4,6 +4,8 @@
 #include "platform/Convert.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using namespace Vela2Param;
 using C = TVela2Common;
 using V = CVela2Voice;
@@ -394,4 +396,5 @@ void CVela2::ProcessFX(TProcessInfo* pInfo)
         return;
     }
     m_FX.Process(pInfo);
+}
 }

@@ -5,6 +5,8 @@
 #include "synth/Synth.h"
 #include <limits>
 
+inline namespace vxdsp {
+
 // The large analog synthesizer: three oscillators in a triangle, two filters, a modulation matrix and a vector
 // envelope. A shell hands changed parameters over in three steps, see the folder's README.
 class CVela2 final : public CSynth, public CVela2Controls
@@ -53,3 +55,4 @@ private:
     float m_fBendRangeUp = 2.0f, m_fBendRangeDown = -1.0f; // semitones; the latter below 0: as up
     long m_lSoloPoint = 1, m_lSoloOn = 0;
 };
+}

@@ -4,6 +4,8 @@
 #include "platform/Random.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 using V = CVela2Voice;
 
 static constexpr float kKeyToMod = 0.016723806f; // modulation per semitone
@@ -706,4 +708,5 @@ void CVela2Backplane::Add(TGroup const& group, CVela2Mixer& mixer)
         right = a * (1.0f - p);
     };
     AddVoices(group, m_pProcData, pSound, m_vSums[0].data(), m_vSums[1].data(), bFirst, gains, mixer.IsSteady());
+}
 }

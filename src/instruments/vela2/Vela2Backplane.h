@@ -4,6 +4,8 @@
 #include "instruments/vela2/Vela2Mixer.h"
 #include "synth/SynthBackplane.h"
 
+inline namespace vxdsp {
+
 // The points of the vector envelope, and the fixed values that sound while it doesn't play
 struct TVela2Points
 {
@@ -192,3 +194,4 @@ private:
     long m_alCtrlAssign[6] = { 11, 2, 16, 17, 18, 19 };
     long m_lEnv1Trigger = 0; // 0: each voice has its own; one for all: 1 the first note starts it, 2 every note does
 };
+}

@@ -3,6 +3,8 @@
 #include "params/CTRLMenu.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using namespace Vela2Param;
 
 float CVela2Controls::Value(long lParam) const
@@ -116,4 +118,5 @@ void CVela2Controls::CheckDoubleSliders()
     const float fY = Value(kOscY);
     if (const float fInside = InTriangle(Value(kOscX), fY, kInTriangle); fInside != fY)
         SetValue(kOscY, fInside);
+}
 }

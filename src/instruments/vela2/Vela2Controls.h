@@ -4,6 +4,8 @@
 #include "platform/HandOver.h"
 #include <initializer_list>
 
+inline namespace vxdsp {
+
 // Effects of parameters beside the sound: on other parameters, menu entries, the points of the vector envelope. They
 // only need the parameters' values, and run on whichever thread turned the knob.
 class CVela2Controls
@@ -82,3 +84,4 @@ private:
     TShared<bool> m_bVecMix{ true }, m_bVecXY{ true }, m_bPolyUnison{ false };
     TShared<bool> m_bShows{ false }; // parameters are only being shown: they change no points
 };
+}

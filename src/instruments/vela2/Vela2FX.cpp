@@ -1,6 +1,8 @@
 #include "instruments/vela2/Vela2FX.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using S = TVela2FXSettings;
 
 CVela2FX::CVela2FX(float fFs, long lChannels, long lMaxFrames, TAudioBusFormat eFormat, float const* pfAngles)
@@ -89,4 +91,5 @@ void CVela2FX::Settle(std::initializer_list<CBasicFX*> effects)
         p->Reset();
         p->Process(&silence);
     }
+}
 }

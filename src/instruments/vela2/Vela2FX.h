@@ -4,6 +4,8 @@
 #include "effects/modulation/PhaserFX.h"
 #include <initializer_list>
 
+inline namespace vxdsp {
+
 struct TVela2FXSettings
 {
     enum EDistortion : long { kSoft, kHard };
@@ -43,3 +45,4 @@ private:
     TVela2FXSettings m_Settings;
     long m_alLeft[4] = {}; // frames in which each still runs after it was switched off
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "synth/VoiceGroup.h"
 
+inline namespace vxdsp {
+
 // The signals that the nodes of four voices, which are rendered side by side, read and write
 struct TVela2Lines
 {
@@ -40,3 +42,4 @@ struct TVela2Common
     };
 };
 using CVela2Common = TCommonValues<TVela2Common::kNumValues>;
+}

@@ -2,6 +2,8 @@
 #include "dsp/oscillators/LaneGroup.h"
 #include "platform/LaneLimits.h"
 
+inline namespace vxdsp {
+
 using L = TVela2Lines;
 using C = TVela2Common;
 using V = CVela2Voice;
@@ -277,4 +279,5 @@ float* CVela2Mixer::Finish()
             m_bSteady);
     }
     return pOut;
+}
 }

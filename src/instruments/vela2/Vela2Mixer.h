@@ -1,6 +1,8 @@
 #pragma once
 #include "instruments/vela2/Vela2Voice.h"
 
+inline namespace vxdsp {
+
 // Mixes the oscillators of a group and sends them through drive and filters. The owner runs the filters, so that those
 // of two groups can run at once: each has a mixer with lines of its own, to which it takes what comes from the common
 // ones. The filters stand one behind the other or side by side; a blend goes from the first alone (-1) to the second
@@ -67,3 +69,4 @@ private:
     float *m_pStraight = nullptr, *m_pBefore = nullptr; // inputs of the first and the second filter
     float* m_pHeardBefore = nullptr;                    // heard in place of m_pBefore, where that is a mix
 };
+}

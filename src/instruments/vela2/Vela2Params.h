@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Automation stores these numbers. Settings have an order of their own: kSlots in Vela2ShellSettings.cpp.
 namespace Vela2Param {
 enum : long {
@@ -68,3 +70,4 @@ struct TVela2Matrix
         kEnv3Attack, kEnv2Release, kEnv3Release, kLfo1Asymmetry, kLfo1Curve, kDiversity, kNumTargets
     };
 };
+}

@@ -5,6 +5,8 @@
 #include "platform/Random.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using namespace Vela2Param;
 
 void CVela2Controls::Randomize(std::initializer_list<long> params) const
@@ -149,4 +151,5 @@ void CVela2Controls::RandomizeParameterValues()
     default: break;
     }
     CheckDoubleSliders();
+}
 }

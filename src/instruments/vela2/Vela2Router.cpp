@@ -1,6 +1,8 @@
 #include "instruments/vela2/Vela2Router.h"
 #include "dsp/oscillators/modulation/Router.h"
 
+inline namespace vxdsp {
+
 using L = TVela2Lines;
 using C = TVela2Common;
 
@@ -262,4 +264,5 @@ void CVela2Router::Run(bool bBeforeLfo, CVela2Common const& common, long lBlocks
             }
         }
     }
+}
 }

@@ -4,6 +4,8 @@
 #include "instruments/vela2/Vela2Params.h"
 #include <utility>
 
+inline namespace vxdsp {
+
 // The modulation matrix: ten routes of the player's and two of the vector pad. A route that is aimed elsewhere fades
 // out, changes and fades in again.
 class CVela2Router
@@ -114,3 +116,4 @@ private:
     std::array<bool, TVela2Lines::kNumControls> m_abRead{}, m_abWritten{};
     bool m_bChanged = true, m_bReplanned = true;
 };
+}

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <cstdio>
 
+inline namespace vxdsp {
+
 using namespace Vela2Param;
 
 static constexpr float kMinTime = 0.1f, kMaxTime = 10000.0f; // ms
@@ -255,4 +257,5 @@ void CVela2Controls::FixVecEnvTimeScale()
     SetValue(kLoopRate, 0.0f);
     SetVectorData();
     SetVectorFaders();
+}
 }

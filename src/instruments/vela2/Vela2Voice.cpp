@@ -1,6 +1,8 @@
 #include "instruments/vela2/Vela2Voice.h"
 #include "platform/Convert.h"
 
+inline namespace vxdsp {
+
 using L = TVela2Lines;
 
 static constexpr float kFineAttack = 2.0f; // control blocks: shorter attacks rise by the frame
@@ -315,4 +317,5 @@ long CVela2Voice::Shutdown(long lBlocks)
         return 0;
     m_Amp.Shutdown(lBlocks >= 3 ? lBlocks - 1 : lBlocks);
     return 1;
+}
 }

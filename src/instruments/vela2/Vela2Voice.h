@@ -13,6 +13,8 @@
 #include "instruments/vela2/Vela2Router.h"
 #include "synth/Synth.h"
 
+inline namespace vxdsp {
+
 // What an oscillator plays
 struct TVela2Wave
 {
@@ -130,3 +132,4 @@ private:
     bool m_bPhasesWait = false;       // to be reset once the voice is silent
     float m_afBehind[kNumNodes] = {}; // control blocks that a node has rested, by ENode
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kFadeBlocks = 8; // control blocks in which a voice fades out when another note takes it
 
 // All voices
@@ -154,4 +156,5 @@ void CMurmurSynth::Set(TMurmurSynthSettings const& s)
     m_lUnison = !s.m_bUnison ? 1 : bPoly ? 2 : std::max(s.m_lVoices, 2L);
     if (GetNumVoicesInUse() > 0)
         RestartVoices();
+}
 }

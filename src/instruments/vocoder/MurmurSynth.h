@@ -7,6 +7,8 @@
 #include "instruments/vocoder/MurmurSynthVoice.h"
 #include "synth/GridBackplane.h"
 
+inline namespace vxdsp {
+
 struct TMurmurSynthSettings
 {
     enum EKeyboard : int { kPolyphonic, kMonophonic, kLegatoKeys };
@@ -73,3 +75,4 @@ private:
     CMurmurSynthBackplane& Backplane() { return static_cast<CMurmurSynthBackplane&>(*m_pBackplane); }
     long m_lVoices = -1, m_lKeyboard = -1, m_lUnisonSet = -1;
 };
+}

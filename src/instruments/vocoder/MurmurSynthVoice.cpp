@@ -2,6 +2,8 @@
 #include "instruments/vocoder/MurmurWaves.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CMurmurSynthVoice::CMurmurSynthVoice(CProcData& controlBlock, TMurmurSynthBlock& block)
     : m_ControlBlock(controlBlock), m_Block(block), m_Detune(controlBlock, 0), m_Glide(controlBlock, 0),
       m_Envelope(controlBlock), m_Osc1(controlBlock), m_Osc2(controlBlock), m_Carrier(controlBlock)
@@ -95,4 +97,5 @@ void CMurmurSynthVoice::Process()
         b.m_pSum[i] += (b.m_pNoise[i] + b.m_pGain1[i] * b.m_pOsc1[i] + b.m_pGain2[i] * b.m_pOsc2[i]) *
                        (fFrom + fStep * float(i + 1));
     m_fLevel = m_fTarget;
+}
 }

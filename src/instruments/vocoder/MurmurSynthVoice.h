@@ -5,6 +5,8 @@
 #include "framework/Source.h"
 #include "synth/Synth.h"
 
+inline namespace vxdsp {
+
 // What the voices share within a control block
 struct TMurmurSynthBlock
 {
@@ -52,3 +54,4 @@ private:
     float m_fInterval = 0.0f; // from oscillator 1 to 2, semitones
     float m_fDetune = 0.0f, m_fNote = 0.0f, m_fPitch = 0.0f, m_fTarget = 0.0f, m_fLevel = 0.0f;
 };
+}

@@ -8,6 +8,8 @@
 #include "params/LinkRules.h"
 #include "platform/Forever.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EMurmurSynthiParam : int {
     kBands = 1, kLowFrequency, kHighFrequency, kFormantShift, kLfoRate, kLfoWave, kLfoToFormant, kStretch,
@@ -295,6 +297,7 @@ void CMurmurSynthiShell::OnExecute(TProcessInfo* pInfo)
     m_pVocoder->Process(pInfo);
     TProcessInfo inPlace(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs);
     m_pEnsemble->Process(&inPlace);
+}
 }
 
 CPlugInShell* NewInstanceCMurmurSynthiShell() { return new CMurmurSynthiShell; }

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <vector>
 
+inline namespace vxdsp {
+
 static constexpr int kHarmonics = CRovuDuviGenerator::kHarmonics;
 using TSpectrum = std::array<float, kHarmonics>;
 
@@ -88,4 +90,5 @@ float const* MurmurWaves::Table()
         return CDigiOsc::CreateWavetable(vOffered[0].data(), int(kCount), kHarmonics);
     }();
     return s_pTable;
+}
 }

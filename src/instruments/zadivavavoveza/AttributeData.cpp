@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static std::string DefaultName(int i) { return "Attribute " + std::to_string(i); }
 
 CZadivavavOvezaData::CZadivavavOvezaData(std::vector<TVoiceParameter> vParameters, CFileRef const& file)
@@ -78,4 +80,5 @@ bool CZadivavavOvezaData::WriteOffsets(CFileRef const& file) const
         pList->Append(p.Get());
     }
     return KolxPListWritePath(pList.Get(), file.ExpandedPath(), kPListXML);
+}
 }

@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // One number that shapes a voice. Settings and attribute files know it by its key; one without a key does nothing.
 struct TVoiceParameter
 {
@@ -51,3 +53,4 @@ private:
     std::vector<TAttribute> m_vAttributes;
     std::vector<TShared<float>> m_vBase;
 };
+}

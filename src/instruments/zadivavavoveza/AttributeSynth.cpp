@@ -2,6 +2,8 @@
 #include "framework/Smoothing.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CZadivavavOvezaBackplane::CZadivavavOvezaBackplane(CProcData& procData, CZadivavavOvezaData const& data,
                                                    TMakeVoice pMakeVoice)
     : TGridBackplane(procData, 2, kControlTime), m_Data(data), m_Lanes(m_ControlBlock),
@@ -130,4 +132,5 @@ void CZadivavavOveza::SetVoiceUsage(long lUsage, bool bUnison)
         Backplane().SetSpread(0, -fPan, -1.0f);
         Backplane().SetSpread(1, fPan, 1.0f);
     }
+}
 }

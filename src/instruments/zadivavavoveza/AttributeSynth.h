@@ -2,6 +2,8 @@
 #include "instruments/zadivavavoveza/AttributeVoice.h"
 #include "synth/GridBackplane.h"
 
+inline namespace vxdsp {
+
 // A synthesizer whose sound is not set value by value but by attributes, which players engage by hand, by MIDI, by
 // velocity and by the place of a voice in a unison. Only for the audio thread, apart from the data.
 class CZadivavavOvezaBackplane final : public TGridBackplane<CZadivavavOvezaVoiceBase, 16>
@@ -59,3 +61,4 @@ public:
     CZadivavavOvezaBackplane& Backplane() { return static_cast<CZadivavavOvezaBackplane&>(*m_pBackplane); }
     void SetVoiceUsage(long lUsage, bool bUnison); // lUsage: 0 legato, 1 mono, else the number of voices
 };
+}

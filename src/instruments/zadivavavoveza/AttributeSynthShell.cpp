@@ -8,6 +8,8 @@
 #include "platform/PropertyLists.h"
 #include "synth/SynthMenus.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
 using B = CZadivavavOvezaBackplane;
@@ -376,6 +378,7 @@ static const TAttributeSynth kAnalog = { "ZadivavavOvezaAnalog",
                                          "~/Desktop/ZadivavavOvezaAnalog.plist",
                                          AnalogParameters,
                                          MakeVoiceAnalog };
+}
 
 CPlugInShell* NewInstanceCZadivavavOvezaShellFFM() { return new CZadivavavOvezaShell(kFFM); }
 CPlugInShell* NewInstanceCZadivavavOvezaShellAnalog() { return new CZadivavavOvezaShell(kAnalog); }

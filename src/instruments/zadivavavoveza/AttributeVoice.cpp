@@ -1,6 +1,8 @@
 #include "instruments/zadivavavoveza/AttributeVoice.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using L = CAttributeLanes;
 
 namespace {
@@ -163,4 +165,5 @@ void CZadivavavOvezaVoiceBase::Render(TGroup const& group)
     group.m_apVoices[0]->RenderOscillators(group);
     group.Run([](CZadivavavOvezaVoiceBase& voice) -> ICGen& { return voice.m_Filter; });
     group.Run([](CZadivavavOvezaVoiceBase& voice) -> ICGen& { return voice.m_Out; });
+}
 }

@@ -8,6 +8,8 @@
 #include "synth/Synth.h"
 #include "synth/VoiceGroup.h"
 
+inline namespace vxdsp {
+
 // Buffers in which up to four voices render side by side: their control values, and their frames, are interleaved
 class CAttributeLanes
 {
@@ -123,3 +125,4 @@ std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceFFM(CProcData& procData, CAtt
                                                        float const* pParameters);
 std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceAnalog(CProcData& procData, CAttributeLanes& lanes,
                                                           float const* pParameters);
+}

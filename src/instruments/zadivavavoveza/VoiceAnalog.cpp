@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 // Numbers of the analog voice's parameters. Behind a modulated value stand two depths: how much the second envelope and
 // the LFO move it.
@@ -198,4 +200,5 @@ std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceAnalog(CProcData& procData, C
                                                           float const* pParameters)
 {
     return std::make_unique<CZadivavavOvezaVoiceAnalog>(procData, lanes, pParameters);
+}
 }

@@ -2,6 +2,8 @@
 #include "instruments/zadivavavoveza/AttributeVoice.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 namespace {
 // Numbers of the FM voice's parameters. A modulated value has its base there, and five depths behind it: how much the
 // three envelopes and the two LFOs move it.
@@ -150,4 +152,5 @@ std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceFFM(CProcData& procData, CAtt
                                                        float const* pParameters)
 {
     return std::make_unique<CZadivavavOvezaVoiceFFM>(procData, lanes, pParameters);
+}
 }

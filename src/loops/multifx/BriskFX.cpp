@@ -7,6 +7,8 @@
 #include "platform/VectorDSP.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 using namespace Brisk;
 
 static constexpr long kControlBlock = 16;
@@ -322,4 +324,5 @@ long CBriskFX::OnProcess(TProcessInfo* pInfo)
             ProcessPart(pInfo, lFrom, lPart);
         });
     return lFrames;
+}
 }

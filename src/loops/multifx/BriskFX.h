@@ -12,6 +12,8 @@
 #include "loops/multifx/StepSequencer.h"
 #include "loops/multifx/ZestDistortion.h"
 
+inline namespace vxdsp {
+
 // Eight effects in any order, modulated by three step modulators and an XY pad. Mono, stereo, or mono to stereo.
 class CBriskFX final : public CBasicFX
 {
@@ -87,3 +89,4 @@ private:
     float m_fCutoff = 0.0f, m_fExciter = 0.0f, m_fDirt = 0.0f;
     float m_aafPeaks[2][2] = {}; // of the input and the output
 };
+}

@@ -2,6 +2,8 @@
 #include "framework/ControlSteps.h"
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kTakeOverMs = 10.0f;
 
 void CBriskFXGate::SetModulation(long lIndex, float* pBuffer)
@@ -68,4 +70,5 @@ void CBriskFXGate::Process()
         for (long c = 0; c < m_lChannels; ++c)
             ramp.Scale(m_apIn[c] + lFrom, m_apOut[c] + lFrom, n);
     }
+}
 }

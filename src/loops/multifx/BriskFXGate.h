@@ -2,6 +2,8 @@
 #include "dsp/glide/Glide.h"
 #include "framework/Gen.h"
 
+inline namespace vxdsp {
+
 // Opens and closes with the steps of up to three step modulators, in place for one or two channels
 class CBriskFXGate final : public CGen
 {
@@ -41,3 +43,4 @@ private:
     // When a lane joins, leaves or changes its mode, the gain fades over from m_fOldGain, whose share goes from 1 to 0
     float m_fOldGain = 1.0f, m_fOldShare = 0.0f;
 };
+}

@@ -3,6 +3,8 @@
 #include "loops/multifx/LegacyPreset.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Brisk;
 
 // The parameters for a preset's first values
@@ -271,4 +273,5 @@ bool CBriskFXShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
             vOut.push_back(event);
         }
     return true;
+}
 }

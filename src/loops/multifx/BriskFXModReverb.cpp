@@ -1,5 +1,7 @@
 #include "loops/multifx/BriskFXModReverb.h"
 
+inline namespace vxdsp {
+
 CBriskFXModReverb::CBriskFXModReverb(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs,
                                      float fFadeOutMs)
     : CGenXFade(procData, int(lChannels), int(lChannels), ppWork, fFadeInMs, fFadeOutMs), m_lChannels(lChannels),
@@ -31,4 +33,5 @@ void CBriskFXModReverb::OnProcess(long, long, ICGen**)
     m_Reverb.Process();
     float const* const apWet[2] = { m_avWet[0].data(), m_avWet[1].data() };
     m_Mix.Process(m_pMix, m_apIn, apWet, m_apOut, m_lChannels);
+}
 }

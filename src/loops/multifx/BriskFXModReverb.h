@@ -3,6 +3,8 @@
 #include "dsp/blocks/mixing/WetMix.h"
 #include "effects/reverb/network/SchroederReverb.h"
 
+inline namespace vxdsp {
+
 // A reverb whose mix is moved by a signal, as a module that fades in and out. For one or two channels.
 class CBriskFXModReverb final : public CGenXFade
 {
@@ -32,3 +34,4 @@ private:
     CAlignedBuffer<float> m_avWet[2];
     CWetMix m_Mix;
 };
+}

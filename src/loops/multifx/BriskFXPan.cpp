@@ -1,5 +1,7 @@
 #include "loops/multifx/BriskFXPan.h"
 
+inline namespace vxdsp {
+
 void CBriskFXPan::Process()
 {
     if (!GetUsed())
@@ -28,4 +30,5 @@ void CBriskFXPan::Process()
             pRight[i] = aRamps[kLeftToRight].At(i) * l + aRamps[kRightToRight].At(i) * r;
         }
     }
+}
 }

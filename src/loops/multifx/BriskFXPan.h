@@ -2,6 +2,8 @@
 #include "dsp/glide/Glide.h"
 #include "framework/Gen.h"
 
+inline namespace vxdsp {
+
 // Moves a stereo image from side to side, in place
 class CBriskFXPan final : public CGen
 {
@@ -31,3 +33,4 @@ private:
     CGlide m_aGains[kNumGains];
     bool m_bStarts = true;
 };
+}

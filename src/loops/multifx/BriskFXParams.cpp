@@ -7,6 +7,8 @@
 #include <array>
 #include <cstdio>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace Brisk {
@@ -237,5 +239,6 @@ void AddPadParams(CPlugInShell& shell)
         shell.AddController(iMenu, float(kNone), MakeTargetMenu(shell, pName, vOfPad));
         shell.CtrlSetNamePrefix(iMenu, kPrefix, kShortPrefix);
     }
+}
 }
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 class CPlugInShell;
 
 // Brisk FX's parameters. Settings and automation store these numbers.
@@ -34,4 +36,5 @@ constexpr int Of(int iLane, int iParam) { return iParam + iLane * kLaneStride; }
 void AddModuleParams(CPlugInShell& shell); // those before the step modulators', module by module
 void AddLaneParams(CPlugInShell& shell);
 void AddPadParams(CPlugInShell& shell);
+}
 }

@@ -8,6 +8,8 @@
 #include <cstdio>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using namespace Brisk;
 
 static constexpr char const* kDeleteText = "Delete Selected User Pattern";
@@ -434,4 +436,5 @@ void CBriskFXShell::Notify(long lCode, void const* pData)
     } else {
         CPlugInShell::Notify(lCode, pData);
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "loops/multifx/BriskFXShell.h"
 #include "platform/PropertyLists.h"
 
+inline namespace vxdsp {
+
 using namespace Brisk;
 
 static constexpr uint32_t kIdentityTag = 0x53544944; // 'STID': which pattern of the library a step modulator has
@@ -108,4 +110,5 @@ void CBriskFXShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pF
                           for (int i = 8; uTag != kIdentityTag && i + 4 <= iLength; i += 4)
                               swapper.ReadAndSwapInt32();
                       });
+}
 }

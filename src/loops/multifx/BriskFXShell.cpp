@@ -10,6 +10,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 using namespace Brisk;
 
 CBriskFXShell::CBriskFXShell()
@@ -315,6 +317,7 @@ void const* CBriskFXShell::GetSyncValueInfo(void const* pID)
     return VXPlugInUserDataCpp_SyncValueInfo(KolxAdopt(KolxStringCreate(group.m_pName)).Get(), bLevel ? kQuietest : 0.0,
                                              bLevel ? kLoudest : 1.0,
                                              m_SyncValues.ID(group.m_eFirst + (bOne ? 0u : unsigned(lChannel))));
+}
 }
 
 CPlugInShell* NewInstanceCBriskFXShell() { return new CBriskFXShell; }

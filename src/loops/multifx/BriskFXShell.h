@@ -5,6 +5,8 @@
 #include "loops/multifx/ZestBriskFXBaseShell.h"
 #include "platform/SyncValues.h"
 
+inline namespace vxdsp {
+
 class CCTRLMenu;
 class CDEPValueString;
 
@@ -146,3 +148,4 @@ private:
     TPattern m_pClipboard, m_pToSave;
     int m_iToSave = 0; // the step modulator that m_pToSave comes from
 };
+}

@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
 
+inline namespace vxdsp {
+
 CDEPMenuItemState::CDEPMenuItemState(CPlugInShell* pShell, long lSwitch, std::vector<long> const& vMenus,
                                      std::vector<long> vItems)
     : CDEPDependency(Need(pShell)), m_vItems(std::move(vItems))
@@ -27,4 +29,5 @@ void CDEPMenuItemState::UpdateRequest(long lIndex, long, long, EventSource)
                 pMenu->EnableValue(float(lItem), bOn && pItem && !pItem->CheckFlag(CCTRLController::kFlagHidden), true,
                                    false);
             }
+}
 }

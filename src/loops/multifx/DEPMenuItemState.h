@@ -1,6 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
+inline namespace vxdsp {
+
 // Offers a module's parameters as targets in menus only while the module is on. Parameters that are hidden, because
 // they have no function at the time, stay disabled.
 class CDEPMenuItemState : public CDEPDependency
@@ -15,3 +17,4 @@ private:
     int m_iLast = 0; // the last watched parameter: number 0 is the switch, the others are menus
     std::vector<long> m_vItems;
 };
+}

@@ -1,5 +1,7 @@
 #include "loops/multifx/DEPNormalize.h"
 
+inline namespace vxdsp {
+
 CBriskFXShell::CDEPNormalize::CDEPNormalize(CPlugInShell* pShell, std::vector<long> const& vParams)
     : CDEPDependency(Need(pShell))
 {
@@ -29,4 +31,5 @@ void CBriskFXShell::CDEPNormalize::UpdateRequest(long lIndex, long, long lMode, 
             return;
         fExcess -= fTaken;
     }
+}
 }

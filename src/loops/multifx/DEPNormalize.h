@@ -1,6 +1,8 @@
 #pragma once
 #include "loops/multifx/BriskFXShell.h"
 
+inline namespace vxdsp {
+
 // Keeps the sum of some parameters at 1 at most, unless automation or a setting moves them. One that grows takes room
 // from those after it, beginning with the last, and stops when they have none left.
 class CBriskFXShell::CDEPNormalize : public CDEPDependency
@@ -12,3 +14,4 @@ public:
 private:
     int m_iLast = -1;
 };
+}

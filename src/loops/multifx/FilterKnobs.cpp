@@ -2,6 +2,8 @@
 #include "dsp/RingFrames.h"
 #include "params/CTRLMenu.h"
 
+inline namespace vxdsp {
+
 void DisableLines(CCTRLController& types)
 {
     for (int i = 0; i < int(std::size(kFilterTypes)); ++i)
@@ -69,4 +71,5 @@ CCTRLFaderposStringMapper& CFilterKnobDisplay::Chosen()
     if (m_bCutoff && !knobs.m_bAmount)
         return m_Hertz;
     return !m_bCutoff && knobs.m_bBipolar ? m_BipolarPercent : m_Percent;
+}
 }

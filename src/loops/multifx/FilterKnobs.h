@@ -3,6 +3,8 @@
 #include "params/ParamTable.h"
 #include "params/StringMappers.h"
 
+inline namespace vxdsp {
+
 // The types of filter that people choose from
 inline constexpr TParamEntry kFilterTypes[] = {
     { "LP 12dB Sharp", eType_LP2_K20 }, { "LP 12dB Smooth", eType_LP2_SVF }, { "LP 12dB Edgy", eType_LP2_XP },
@@ -59,3 +61,4 @@ private:
     CCTRLMapperLogRangeDisplay m_Hertz;
     CCTRLMapperRangeDisplay m_Percent, m_BipolarPercent;
 };
+}

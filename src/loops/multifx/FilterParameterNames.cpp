@@ -2,6 +2,8 @@
 #include "loops/multifx/ZestBriskFXBaseShell.h"
 #include "params/CTRLMenu.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using CNames = CZestBriskFXBaseShell::CDEPFilterParameterName;
 
@@ -75,4 +77,5 @@ void CNames::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource 
     }
     m_Shell.NameAxes(); // the pad's axes may be named after these knobs
     m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+}
 }

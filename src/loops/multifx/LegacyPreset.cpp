@@ -6,6 +6,8 @@
 #include <cstring>
 #include <string_view>
 
+inline namespace vxdsp {
+
 long LegacyPresetType(void const* pData, long lSize, long lMostUnknown)
 {
     constexpr std::string_view kBegin = "<?xml version=", kEnd = "</plist>";
@@ -68,4 +70,5 @@ float ConvertOldLfoShape(int iCode, bool& bInverted)
 {
     static constexpr int8_t kShapes[] = { 7, 0, 2, 1, 4, 5, 12 };
     return kShapes[OldLfoShape(iCode, bInverted)];
+}
 }

@@ -2,6 +2,8 @@
 #include <array>
 #include <span>
 
+inline namespace vxdsp {
+
 // Reads presets of the two multi-effects' predecessors, and converts their values
 
 // Answers the 'subtype' of a preset in the form of a property list, 0 for anything else. lSize -1: unknown; the first
@@ -18,3 +20,4 @@ float ConvertOldFilterType(int iCode); // answers a TypeAndMode; unknown codes g
 // An LFO's shape, 0 to 6; bInverted: its depth has the other sign
 int OldLfoShape(int iCode, bool& bInverted);
 float ConvertOldLfoShape(int iCode, bool& bInverted); // as CPolyLfo::EWave
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CMixStage::Process(float const* pMix, float const* pOutput, float const* const* ppDry, float const* const* ppWet,
                         float* const* ppOut, long lChannels)
 {
@@ -36,4 +38,5 @@ void CMixStage::Process(float const* pMix, float const* pOutput, float const* co
         m_fMix = fMix;
         m_fGain = fGain;
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/ProcData.h"
 
+inline namespace vxdsp {
+
 // The last stage of a multi-effect: dry and wet mix, and the output's gain
 class CMixStage
 {
@@ -20,3 +22,4 @@ private:
     float m_fScale = -1.0f, m_fScaleGain = 0.0f;       // the last value of the scale, and its gain
     bool m_bStarts = true;
 };
+}

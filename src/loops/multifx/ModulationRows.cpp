@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kGlideMs = 20.0f, kLeaveMs = 10.0f;
 
 CModulationRows::TRow::TRow(CProcData& procData, long lParam)
@@ -198,4 +200,5 @@ void CModulationPad::Reset()
             target.m_Amount.Reset();
             target.m_bMoves = true;
         }
+}
 }

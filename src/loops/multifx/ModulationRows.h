@@ -7,6 +7,8 @@
 #include <span>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A row of values for every parameter that can be modulated, one value per control block. A row glides to a newly set
 // value, 90 % of the way in 20 ms, and modulators add to it. For the audio thread only.
 class CModulationRows
@@ -153,3 +155,4 @@ private:
     float m_afPosition[2] = {};
     std::array<std::array<TTarget, 2>, 2> m_aaTargets;
 };
+}

@@ -1,6 +1,8 @@
 #include "loops/multifx/ModuleChain.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CModuleChain::Add(CGen& module)
 {
     m_vModules.push_back({ &module, dynamic_cast<CGenXFade*>(&module) });
@@ -75,4 +77,5 @@ void CModuleChain::Reset()
 {
     for (const TModule& m : m_vModules)
         m.m_pModule->Reset();
+}
 }

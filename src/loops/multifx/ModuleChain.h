@@ -2,6 +2,8 @@
 #include "dsp/blocks/mixing/GenXFade.h"
 #include "loops/multifx/ModuleOrder.h"
 
+inline namespace vxdsp {
+
 // The modules of a multi-effect, in series and in place, in an order that the user chooses. The order and a module's
 // type can't change smoothly, so the change waits until the modules concerned have faded to their input. The others go
 // on: echoes at the end don't stop when modules before them change places. For the audio thread only.
@@ -66,3 +68,4 @@ private:
     CModuleOrder m_Order, m_Wanted;
     unsigned m_uMoving = 0; // a bit for each module that stands between the first and the last changed place
 };
+}

@@ -2,6 +2,8 @@
 #include <cstdint>
 #include <span>
 
+inline namespace vxdsp {
+
 // The order in which a multi-effect runs its modules, each of them once. Crosses threads as one value.
 class CModuleOrder
 {
@@ -38,3 +40,4 @@ public:
 private:
     uint64_t m_uPlaces = 0; // four bits for each place; the number of modules is in the top four
 };
+}

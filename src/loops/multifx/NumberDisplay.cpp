@@ -2,6 +2,8 @@
 #include "params/NumberText.h"
 #include <cstring>
 
+inline namespace vxdsp {
+
 bool CNumberDisplay::MapStringToFaderPos(char const* pText, long& lPosition)
 {
     lPosition = 0;
@@ -18,4 +20,5 @@ bool CNumberDisplay::MapFaderPosToString(char* pBuffer, unsigned long uSize, lon
     if (f < 0.0f && !std::strpbrk(pBuffer, "123456789"))
         PrintNumber(pBuffer, uSize, m_Scale.m_pFormat, 0.0); // not "-0"
     return bMapped;
+}
 }

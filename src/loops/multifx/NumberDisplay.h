@@ -1,6 +1,8 @@
 #pragma once
 #include "params/StringMappers.h"
 
+inline namespace vxdsp {
+
 // Shows a controller's value as the number that it stands for, by two functions that lead there and back
 class CNumberDisplay : public CCTRLFaderposStringMapperImpl
 {
@@ -25,4 +27,5 @@ private:
 constexpr float EnvelopeMsOf(float fValue)
 {
     return fValue <= 0.5f ? 10.0f + 1980.0f * fValue : 1000.0f + 18000.0f * (fValue - 0.5f);
+}
 }

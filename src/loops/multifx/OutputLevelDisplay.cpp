@@ -4,6 +4,8 @@
 #include <strings.h>
 #include <cstdio>
 
+inline namespace vxdsp {
+
 static constexpr float kCurve = 2.737f;
 static constexpr char const* kSilence = "-inf";
 
@@ -26,4 +28,5 @@ bool COutputLevelDisplay::MapStringToFaderPos(char const* pText, long& lPosition
     float fDB;
     return ParseNumber(pText, fDB) &&
            m_pController->MapValueToFaderPos(GainFromDb(fDB / kCurve) / m_fFullLevel, lPosition);
+}
 }

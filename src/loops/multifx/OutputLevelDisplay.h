@@ -1,6 +1,8 @@
 #pragma once
 #include "params/StringMappers.h"
 
+inline namespace vxdsp {
+
 // Shows a multi-effect's output level in dB, as CMixStage applies it
 class COutputLevelDisplay : public CCTRLFaderposStringMapperImpl
 {
@@ -14,3 +16,4 @@ public:
 private:
     float m_fFullLevel;
 };
+}

@@ -2,6 +2,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 CStepSequencer::CStepSequencer(CProcData& procData)
     : CGen(procData), m_Data(procData), m_Clock(procData.m_fFs), m_Envelope(m_Data, 5),
       m_vEnvelope(size_t(procData.m_lNumControlBlocks)), m_pOutput(m_pDummyBuf)
@@ -162,4 +164,5 @@ void CStepSequencer::Begin(long lStep, TShape shape)
     }
     m_Envelope.SetCurve(3, m_fReleaseCurve);
     m_Envelope.Start();
+}
 }

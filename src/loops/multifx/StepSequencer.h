@@ -3,6 +3,8 @@
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // Runs through a sequence of values in time with the song. Each step is an envelope: it rises to the step's value,
 // holds it and falls back to 0; a tied step goes on towards the next one's value instead. One value per control block.
 // For the audio thread only.
@@ -79,3 +81,4 @@ private:
     float m_fLast = 0.0f;
     bool m_bBipolar = false;
 };
+}

@@ -3,6 +3,8 @@
 #include <cstdio>
 #include <cstring>
 
+inline namespace vxdsp {
+
 static constexpr uint32_t kOrderTag = 0x4453504F, kEndTag = 0x4449444F; // 'DSPO', 'DIDO'
 
 CZestBriskFXBaseShell::CZestBriskFXBaseShell(char const* pName, char const* pShortName, char const* pMenuName,
@@ -140,4 +142,5 @@ void CZestBriskFXBaseShell::NameAxis(int iAxis, int iPosition, int iTarget1, int
     pAxis->m_pShortName = next.m_aShort;
     AutomationCallback(iPosition, kHintDescriptionsChanged, -1, kSourceLibrary);
     BroadcastParameterInfoChange(iPosition, nullptr, false);
+}
 }

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Base of the two multi-effects: the order of their modules as a property and in settings, names of knobs that follow
 // what the knobs do at the time, and the conversion of old settings, whose parameters had other numbers
 class CZestBriskFXBaseShell : public CPlugInShell
@@ -127,4 +129,5 @@ bool CZestBriskFXBaseShell::ConvertSetting(CStoredSetting& setting, uint16_t uVe
         }
     setting = present;
     return true;
+}
 }

@@ -1,5 +1,7 @@
 #include "loops/multifx/ZestDistortion.h"
 
+inline namespace vxdsp {
+
 static constexpr CWaveShaper::eWSType kCurves[] = { CWaveShaper::kZestBit2, CWaveShaper::kDiode, CWaveShaper::kLinCube,
                                                     CWaveShaper::kZestMech, CWaveShaper::kSine,  CWaveShaper::kSquared,
                                                     CWaveShaper::kZestTube, CWaveShaper::kTube,  CWaveShaper::kTanh };
@@ -89,4 +91,5 @@ void CZestDistortion::Shape()
         }
         m_fWet = wet(k);
     }
+}
 }

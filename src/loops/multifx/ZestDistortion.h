@@ -3,6 +3,8 @@
 #include "effects/distortion/WaveShaper.h"
 #include "loops/multifx/ZestExciter.h"
 
+inline namespace vxdsp {
+
 // A distortion module of the multi-effects for one or two channels: nine curves, a downsampler and an exciter, all with
 // one amount
 class CZestDistortion final : public CGenXFade
@@ -44,3 +46,4 @@ private:
     bool m_bAlwaysWet = true, m_bStarts = true;
     float m_fWet = 1.0f; // share of the distorted sound that has been reached
 };
+}

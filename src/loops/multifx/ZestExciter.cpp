@@ -3,6 +3,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 CZestExciter::CZestExciter(CProcData& procData, long lChannels)
     : CGen(procData), m_lChannels(std::clamp(lChannels, 1L, 2L)),
       m_HighPass(procData, m_lChannels, 20.0f, 20000.0f, false, 0), m_vDrive(size_t(procData.m_lMaxFrames))
@@ -62,4 +64,5 @@ void CZestExciter::Process()
         }
         m_fReached = fTo;
     }
+}
 }

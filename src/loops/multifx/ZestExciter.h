@@ -2,6 +2,8 @@
 #include "dsp/synthfilters/BQFilter.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // An exciter for one or two channels: adds the highs again and clips the sum; the louder they are, the more it adds
 class CZestExciter final : public CGen
 {
@@ -31,3 +33,4 @@ private:
     float m_fEnvelope = 0.0f, m_fReached = 0.0f; // m_fReached: of the mix
     bool m_bStarts = true;
 };
+}

@@ -7,6 +7,8 @@
 #include "platform/VectorDSP.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 using namespace Zest;
 
 static constexpr float kFadeMs = 46.0f;
@@ -360,4 +362,5 @@ long CZestFX::OnProcess(TProcessInfo* pInfo)
     if (m_pShown)
         Show(*pInfo);
     return lFrames;
+}
 }

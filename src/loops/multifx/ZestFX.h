@@ -14,6 +14,8 @@
 #include "loops/multifx/ZestFXLimiter.h"
 #include "platform/SyncValues.h"
 
+inline namespace vxdsp {
+
 // Nine modules in any order between an input gain and a limiter; two LFOs, an envelope follower and an XY pad modulate
 // their knobs. For the audio thread only.
 class CZestFX final : public CBasicFX
@@ -102,3 +104,4 @@ private:
     float m_afDrive[3] = {}, m_fCutoff = 0.0f;
     long m_lFilterType = 0;
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr struct { int m_iStages; long m_lHighPass, m_lLowPass; } kModes[] = {
     { 2, eType_HP2_BQ_BW, eType_LP2_BQ_BW },
     { 1, eType_HP2_SVF,   eType_LP2_SVF },
@@ -124,4 +126,5 @@ void CBandRejectMix::Process()
             for (int i = 0; i < n; ++i)
                 m_apOut[c][lFrom + i] += (fFrom + fStep * float(i + 1)) * m_apReject[c][lFrom + i];
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/synthfilters/MMFilter.h"
 
+inline namespace vxdsp {
+
 // A band pass with one or two synthesizer filters for each edge. It also outputs the sound that it takes away, for
 // CBandRejectMix.
 class CZestFXBPFilter final : public CGenXFade
@@ -67,3 +69,4 @@ private:
     float* m_pLevel = nullptr;
     float m_fLevel = -1.0f; // reached; negative: none yet
 };
+}

@@ -1,6 +1,8 @@
 #include "loops/multifx/ZestFXLimiter.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 CZestFXLimiter::CZestFXLimiter(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs)
     : CGenXFade(procData, int(lChannels), int(lChannels), ppWork, fFadeInMs, fFadeOutMs), m_lChannels(lChannels),
       m_Limiter(procData, int(lChannels), false)
@@ -20,4 +22,5 @@ void CZestFXLimiter::OnProcess(long, long, ICGen**)
         return m_Limiter.Process();
     for (long c = 0; m_lMode == kHardClipping && c < m_lChannels; ++c)
         Vec::Clip(m_apOut[c], -0.9999f, 0.9999f, m_apOut[c], Vec::TLen(m_pProcData.m_lFrames));
+}
 }

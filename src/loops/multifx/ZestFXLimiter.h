@@ -2,6 +2,8 @@
 #include "dsp/blocks/mixing/GenXFade.h"
 #include "effects/dynamics/Limiter.h"
 
+inline namespace vxdsp {
+
 // The last module of Zest FX: clips, or limits with look-ahead
 class CZestFXLimiter final : public CGenXFade
 {
@@ -35,3 +37,4 @@ private:
     CLimiter m_Limiter;
     long m_lMode = kHardClipping;
 };
+}

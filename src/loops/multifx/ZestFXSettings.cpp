@@ -2,6 +2,8 @@
 #include "loops/multifx/ZestFXShell.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Zest;
 
 using C = CCTRLController;
@@ -291,4 +293,5 @@ void CZestFXShell::PlaceLegacyExciter(float const* pValues)
             if (m.m_fTarget == float(kLegacyExciter))
                 SetParam(m.m_iRest, m.m_fRest);
     }
+}
 }

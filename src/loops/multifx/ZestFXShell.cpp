@@ -13,6 +13,8 @@
 #include "platform/Preferences.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Zest;
 
 using C = CCTRLController;
@@ -339,6 +341,7 @@ void const* CZestFXShell::GetSyncValueInfo(void const* pID)
     case 2: return MeterInfo("LFO", -0.5, 0.5, m_Shown.ID(CZestFX::kShownLfo1 + uChannel));
     default: return nullptr;
     }
+}
 }
 
 CPlugInShell* NewInstanceCZestFXShell() { return new CZestFXShell; }

@@ -3,6 +3,8 @@
 #include "loops/multifx/ZestFX.h"
 #include "loops/multifx/ZestParams.h"
 
+inline namespace vxdsp {
+
 // Zest FX: the parameters, rules and texts around CZestFX. Settings, older ones too, are in ZestFXSettings.cpp.
 class CZestFXShell final : public CZestBriskFXBaseShell
 {
@@ -85,3 +87,4 @@ private:
     CSyncValues m_Shown;
     std::unique_ptr<CZestFX> m_pFX;
 };
+}

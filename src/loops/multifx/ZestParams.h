@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Zest FX's parameters. Settings and automation store these numbers.
 namespace Zest {
 enum EZestParam : int {
@@ -38,3 +40,4 @@ constexpr long ZestRow(long lParam) // the parameter's index in kZestTargets
 inline constexpr char const* kZestModules[] = { "bandpass", "dist1",        "dist2",      "filter",    "modfx",
                                                 "dist3",    "bassenhancer", "compressor", "bandreject" };
 } // namespace Zest
+}

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <filesystem>
 
+inline namespace vxdsp {
+
 static constexpr char const* kTypes[] = { "Note", "Rest", "Chord" };
 static constexpr int kSilentVelocity = 80; // velocity of a rest that becomes a note
 
@@ -98,4 +100,5 @@ bool StoreGroove(CDictionaryFile& library, std::string const& sName, __KolxDicti
             return false;
     }
     return library.Change(sName, pGroove);
+}
 }

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Rhythms as the user stores them. A groove is a dictionary of "Version", "ActiveSteps", "UUID" and "Steps".
 using TArpGroove = std::vector<CArpStep>;
 
@@ -17,3 +19,4 @@ int CountGrooveSteps(TArpGroove const& groove);            // as "ActiveSteps" c
 
 // pGroove null: removes the pattern. An unreadable file is kept under another name. False: the file was not written.
 bool StoreGroove(CDictionaryFile& library, std::string const& sName, __KolxDictionary const* pGroove);
+}

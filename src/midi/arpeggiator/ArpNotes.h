@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // What the parts of the arpeggiator hand to one another
 
 struct CArpMidiNote
@@ -38,3 +40,4 @@ struct TArpPattern
     TArpSteps m_Steps;
     int m_iLength = 0; // steps that are played; 0: there is none
 };
+}

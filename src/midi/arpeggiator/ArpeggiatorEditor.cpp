@@ -1,6 +1,8 @@
 // What the arpeggiator's editor asks for and is told
 #include "midi/arpeggiator/MidiArpeggiatorShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CMidiArpeggiatorShell::TState CMidiArpeggiatorShell::State()
@@ -253,4 +255,5 @@ void CMidiArpeggiatorShell::UserIdle()
     }
     if (const int i = m_iStarts; std::exchange(m_iStartsTold, i) != i)
         BroadcastNotification(kNewsPlaybackStarted, nullptr, false);
+}
 }

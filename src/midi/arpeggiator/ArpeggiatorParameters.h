@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 namespace Arpeggiator {
 enum EArpeggiatorParam : int {
     kDudidava = 1, kSilentCapture, kLatch, kLatchMode, kRate, kInputSnap, kNoteOrder, kOrderVariation, kLockOrder,
@@ -17,3 +19,4 @@ enum ELatchMode : int {
 enum ENoteOrder : int { kOrderUp, kOrderDown, kOrderUpDown, kOrderOutsideIn, kOrderRandom, kOrderAsPlayed };
 enum EPatternAction : int { kSavePattern, kDeletePattern = 2, kRecallPattern = 4, kNoPatternAction };
 } // namespace Arpeggiator
+}

@@ -6,6 +6,8 @@
 #include "platform/PropertyLists.h"
 #include <cstring>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using enum Arpeggiator::EPatternAction;
 
@@ -342,4 +344,5 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long lSize, long)
     m_uTasks = kNoTask; // they were meant for the song before
     ControllerChanged();
     return true;
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/MusicalContext.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using TCollector = CMidiArpNoteCollector;
 
@@ -310,4 +312,5 @@ bool CMidiArpeggiatorShell::HandleController(TEvent const& event)
     if (bOurs)
         TakeValuesNow();
     return bOurs;
+}
 }

@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "midi/arpeggiator/ArpeggiatorParameters.h"
 
+inline namespace vxdsp {
+
 using namespace Arpeggiator;
 
 using C = CCTRLController;
@@ -135,4 +137,5 @@ void CDEPPreviousNextPos::UpdateRequest(long lIndex, long lPosition, long lMode,
     if (l >= 0 && l <= Watched(kTarget)->GetMaxPosition())
         Watched(kTarget)->SetFaderPosition(l, lMode, this, lIndex, eSource, false);
     Watched(iButton)->SetFaderPosition(0, C::kModeRule, this, lIndex, eSource, false);
+}
 }

@@ -2,6 +2,8 @@
 #include "params/DEPDependency.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // What the arpeggiator's parameters do to one another
 
 // While "Silent Capture" is on, notes are collected and the arpeggio rests; it goes on afterwards
@@ -58,3 +60,4 @@ public:
 private:
     enum { kTarget, kNext, kPrevious };
 };
+}

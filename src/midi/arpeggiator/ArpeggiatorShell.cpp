@@ -6,6 +6,8 @@
 #include "platform/SystemServices.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Arpeggiator;
 
 using C = CCTRLController;
@@ -266,6 +268,7 @@ CMidiArpNotePlayerBase::TSettings CMidiArpeggiatorShell::PlayerSettings() const
              .m_iCrescendo = int(CtrlValue(kCrescendo)),
              .m_iScale = int(CtrlValue(kScaleType)),
              .m_iRoot = int(CtrlValue(kRootNote)) };
+}
 }
 
 CPlugInShell* NewInstanceCMidiArpeggiatorShell() { return new CMidiArpeggiatorShell; }

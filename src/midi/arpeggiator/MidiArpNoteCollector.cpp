@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 static uint8_t NoteOfKey(int iKey) // as it is collected
 {
     return uint8_t(
@@ -248,4 +250,5 @@ void CMidiArpNoteCollector::MakeOrder(TArpNotes const& notes, TArpOrder& order)
             order.push_back(uint8_t(std::count(abPlayed, abPlayed + note.m_ucNote, true)));
     if (order.size() < 2)
         order.clear();
+}
 }

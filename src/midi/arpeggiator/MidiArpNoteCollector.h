@@ -2,6 +2,8 @@
 #include "midi/arpeggiator/ArpNotes.h"
 #include "platform/MidiEvent.h"
 
+inline namespace vxdsp {
+
 // Collects the notes to arpeggiate from the keys that are played. A hand begins with the first key after all were up;
 // the latch decides what a new hand does to the notes that are there. Special keys enter rests, ties and chords between
 // the notes, and so a rhythm.
@@ -55,3 +57,4 @@ private:
     bool m_bRemoveOnRelease = false, m_bLatchAllowed = true, m_bGateOpen = false;
     bool m_bGrooveChanged = false, m_bNotesChanged = false, m_bRestart = false, m_bTransposeChanged = false;
 };
+}

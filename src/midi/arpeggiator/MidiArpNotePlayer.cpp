@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 static uint32_t NextRandom(uint32_t u) { return u * 1664525u + 1013904223u; }
 static int StepsOf(CArpStep const& step) { return std::max(int(std::ceil(step.m_fLength)), 1); } // steps of the rate
 
@@ -357,4 +359,5 @@ int CMidiArpNotePlayerOffline::FindStep(long lPosition, long lFrames, long& lOff
     const long lStep = long(std::ceil(double(lPosition) / dStep)), lAt = long(double(lStep) * dStep);
     lOffset = lAt - lPosition;
     return lOffset >= 0 && lOffset < lFrames ? int(lStep % 2) : -1;
+}
 }

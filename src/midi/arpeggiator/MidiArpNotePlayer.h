@@ -5,6 +5,8 @@
 #include <climits>
 #include <span>
 
+inline namespace vxdsp {
+
 // Steps through the ordered notes in a rhythm: when each one falls, how long it lasts and how loud it is
 class CMidiArpNotePlayerBase
 {
@@ -143,3 +145,4 @@ private:
 
     float m_fFs;
 };
+}

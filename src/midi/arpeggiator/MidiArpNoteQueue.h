@@ -2,6 +2,8 @@
 #include "midi/arpeggiator/ArpNotes.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // The notes of the arpeggio from the moment they are planned until they have ended. Every one that has begun ends.
 class CMidiArpNoteQueue
 {
@@ -82,3 +84,4 @@ private:
 
     TBoundedList<TNote, 1024> m_Notes;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 static uint8_t Raised(int iNote, int iBy) // off the keyboard it is a silent step
 {
     return uint8_t(std::min(iNote + iBy, int(CArpMidiNote::kRest)));
@@ -150,4 +152,5 @@ void CMidiArpNoteSorter::Arrange()
     case kAsPlayed: return FillAsPlayed(iVariation);
     default: return;
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "midi/arpeggiator/ArpNotes.h"
 #include <span>
 
+inline namespace vxdsp {
+
 // Lays the collected notes out in the order in which they are to be played, over several octaves
 class CMidiArpNoteSorter
 {
@@ -41,3 +43,4 @@ private:
     TArpOrder m_Custom, m_NextCustom;
     bool m_bChanged = true, m_bCustomWaits = false, m_bCustomAtOnce = false;
 };
+}

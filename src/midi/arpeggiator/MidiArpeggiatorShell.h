@@ -11,6 +11,8 @@
 #include "params/DEPMIDICtrlLearn.h"
 #include "platform/HandOver.h"
 
+inline namespace vxdsp {
+
 class CDEPValueString;
 
 // Plays held chords as sequences of notes
@@ -194,3 +196,4 @@ private:
     TShared<bool> m_bClearRequest{ false };
     std::array<TShared<int>, kNumRemoteKeys> m_aiRemoteKeyIDs; // an ERemoteKey for each key of the remote range
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using M = GenericMapper;
 using TFunction = M::GenericMappingFunction;
 
@@ -359,4 +361,5 @@ std::string M::getStringRepresentation(StringRepresentationPart ePart) const
     }
     default: return list(functions, ", ", [](GenericMappingFunction const& f) { return f.getStringRepresentation(); });
     }
+}
 }

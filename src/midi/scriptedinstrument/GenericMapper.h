@@ -6,6 +6,8 @@
 #include <utility>
 #include <vector>
 
+inline namespace vxdsp {
+
 class Instrument;
 
 // Points of a drawn or imported curve, in the order of their x
@@ -283,3 +285,4 @@ private:
     void FitInputRange();  // to what is observed
     void FitOutputRange(); // to what is changed
 };
+}

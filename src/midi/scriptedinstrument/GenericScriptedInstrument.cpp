@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <set>
 
+inline namespace vxdsp {
+
 std::vector<std::string> const& Instrument::NoteNames()
 {
     static const TForever s_vNames = [] {
@@ -209,4 +211,5 @@ void Instrument::RemoveVariable(size_t uRow)
         }
         pModifier->modifyMode -= pModifier->modifyMode > iNumber;
     }
+}
 }

@@ -4,6 +4,8 @@
 #include <functional>
 #include <sstream>
 
+inline namespace vxdsp {
+
 // A value that modifiers observe and change. Notes bring it back to its default, unless it holds its value.
 struct GSIVariable
 {
@@ -165,4 +167,5 @@ template <size_t N> int IndexOfName(char const* const (&apNames)[N], std::string
         if (sName == apNames[i])
             return int(i);
     return 0;
+}
 }

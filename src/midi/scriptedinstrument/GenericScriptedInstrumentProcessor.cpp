@@ -8,6 +8,8 @@
 #include <cstring>
 #include <sstream>
 
+inline namespace vxdsp {
+
 using M = GenericMapper;
 using C = CMidiProcessorGenericScriptedInstrument;
 
@@ -658,4 +660,5 @@ double C::ResultOf(M const& modifier, TMoment const& moment) const
         d = function.computeMappingFunction(d, std::span<double const>(adOthers, uOthers));
     }
     return d;
+}
 }

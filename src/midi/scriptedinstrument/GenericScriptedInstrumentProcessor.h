@@ -6,6 +6,8 @@
 #include <climits>
 #include <sstream>
 
+inline namespace vxdsp {
+
 // Whether the sustain pedal is inverted
 class SustainModule
 {
@@ -145,3 +147,4 @@ private:
     double m_dLater = 0.0; // milliseconds by which everything that is played now is late
     bool m_bEndAll = false;
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <sstream>
 
+inline namespace vxdsp {
+
 using CShell = CMidiGenericScriptedInstrumentShell;
 using M = GenericMapper;
 using TComponent = Instrument::GSIComponentData;
@@ -443,4 +445,5 @@ unsigned CShell::ChangeVariable(GenericInstrumentSetting eSetting, void* pFirst,
         p->userFacing = As<bool>(pFirst);
         return kControllers;
     }
+}
 }

@@ -7,6 +7,8 @@
 #include <iomanip>
 #include <sstream>
 
+inline namespace vxdsp {
+
 using M = GenericMapper;
 static constexpr char kTitle[] = "scripted-instrument";
 static constexpr int kMostInts = 1 << 30;
@@ -298,4 +300,5 @@ int GenericScriptedInstrument::readPreset(std::istringstream& text, TInstrumentC
         Pass(reader, content, *this);
     content.copiesShareEvent = iVersion < kCopiesApart && content.HasGeneratingCopies();
     return reader.Check(true) ? iVersion : kUnreadable;
+}
 }

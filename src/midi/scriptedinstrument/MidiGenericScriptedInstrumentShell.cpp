@@ -9,6 +9,8 @@
 #include <cmath>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using CShell = CMidiGenericScriptedInstrumentShell;
 
@@ -306,6 +308,7 @@ bool CShell::OnSetSettings(void const* pBlob, long, long)
         m_pMainEditorViewController->updateRealtimeValues();
     }
     return true;
+}
 }
 
 CPlugInShell* NewInstanceCMidiGenericScriptedInstrumentShell() { return new CMidiGenericScriptedInstrumentShell; }

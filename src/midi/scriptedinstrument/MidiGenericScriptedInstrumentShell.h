@@ -2,6 +2,8 @@
 #include "midi/scriptedinstrument/GenericScriptedInstrumentProcessor.h"
 #include "midi/scripts/MidiScriptsBaseShell.h"
 
+inline namespace vxdsp {
+
 class GenericScriptedInstrumentEditorWrapper;
 class GenericScriptedInstrumentViewController;
 
@@ -135,3 +137,4 @@ private:
         long m_lIndex = 0, m_lPosition = 0; // 0: none
     } m_Writing;                            // the main thread's: the parameter that the shell itself turns
 };
+}

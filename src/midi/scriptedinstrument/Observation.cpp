@@ -5,6 +5,8 @@
 #include <cmath>
 #include <tuple>
 
+inline namespace vxdsp {
+
 using M = GenericMapper;
 using Observation = M::Observation;
 using Unit = M::Unit;
@@ -576,4 +578,5 @@ void M::setSubsetting(Subsetting eSubsetting, double dValue)
     timeInMilliseconds = bMilliseconds;
     if (IsTime(modifyMode))
         FitOutputRange();
+}
 }

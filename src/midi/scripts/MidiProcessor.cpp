@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <bit>
 
+inline namespace vxdsp {
+
 int CMidiProcessor::GetArticulationLabel(int, char* pBuffer, unsigned long uSize)
 {
     if (pBuffer && uSize)
@@ -53,4 +55,5 @@ void CMidiProcessor::CallParameterChanged()
             const long lParameter = long(i) * 64 + std::countr_zero(u);
             ParameterChanged(lParameter, GetParameterValue(lParameter));
         }
+}
 }

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CMidiEventQueue;
 class CMidiProcessorSamplerInterface;
 class CMusicalContext;
@@ -114,3 +116,4 @@ private:
     std::vector<std::atomic<uint64_t>> m_vuChanged; // a bit for each parameter
     TShared<bool> m_bChanged{ false };
 };
+}

@@ -1,6 +1,8 @@
 #include "midi/scripts/MidiProcessorEvent.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CMidiProcessorEvent::Make(uint8_t uStatus, uint8_t uData1, uint8_t uData2, CMidiProcessorEvent const* pSource)
 {
     if (pSource) {
@@ -54,4 +56,5 @@ std::string CMidiProcessorEvent::JSTraceStr() const
     if (m_uPort > 1)
         s += field("port", m_uPort);
     return s + "]";
+}
 }

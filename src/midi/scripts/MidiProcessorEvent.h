@@ -2,6 +2,8 @@
 #include "platform/MidiEvent.h"
 #include <string>
 
+inline namespace vxdsp {
+
 // One event as MIDI processors see it. The status of an event that comes in is its kind alone (the low four bits are
 // 0); that of an event that goes out may be a whole status byte.
 struct CMidiProcessorEvent
@@ -44,3 +46,4 @@ struct CMidiProcessorEvent
 private:
     void Make(uint8_t uStatus, uint8_t uData1, uint8_t uData2, CMidiProcessorEvent const* pSource);
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
+inline namespace vxdsp {
+
 namespace {
 // Fits a player's keyboard to an instrument: transposes notes, and makes them softer or louder. With its defaults it
 // changes nothing.
@@ -105,4 +107,5 @@ TMidiProcessorEntry const* MidiProcessorList::GetEntryByID(eMidiProcessorID eID)
         if (entry.m_eID == eID)
             return &entry;
     return nullptr;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "midi/scripts/MidiProcessor.h"
 
+inline namespace vxdsp {
+
 // The processors that come with the library. Settings store the numbers.
 enum eMidiProcessorID : int {
     eNoProcessor = 0, eTranslatedTapeloom = 2, eTranslatedParlorHorns = 3, eTranslatedParlorStrings = 4,
@@ -19,4 +21,5 @@ namespace MidiProcessorList {
 int GetNumEntries();
 TMidiProcessorEntry const* GetEntry(int i);                    // null beyond the last one
 TMidiProcessorEntry const* GetEntryByID(eMidiProcessorID eID); // null for an unknown one
+}
 }

@@ -8,6 +8,8 @@
 #include <cmath>
 #include <thread>
 
+inline namespace vxdsp {
+
 CMidiScriptsBaseShell::~CMidiScriptsBaseShell()
 {
     ClearDependencies();
@@ -295,4 +297,5 @@ void CMidiScriptsBaseShell::HandleEvent(TEvent const& event, double dBeat)
     m_lStrokeUp = 0;
     m_bHandlesEvent = false;
     m_dBeatLength = 1.0;
+}
 }

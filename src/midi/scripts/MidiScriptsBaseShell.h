@@ -5,6 +5,8 @@
 #include "platform/MusicalContext.h"
 #include <span>
 
+inline namespace vxdsp {
+
 class CCTRLMIDICtrlSelect;
 class CDEPFaderEventLearn;
 class CDEPMIDICtrlLearn;
@@ -220,3 +222,4 @@ private:
     long m_lStrokeUp = 0;                // the stroke of a key that ends with this event; 0: none
     bool m_bNewProcessor = false;        // the processor was replaced or removed: nobody ends the old one's notes
 };
+}

@@ -8,6 +8,8 @@
 #include "platform/PropertyLists.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -200,6 +202,7 @@ bool CMidiTranslatedScriptsShell::OnSetSettings(void const* pBlob, long lSize, l
     GetController(kProcessor)->SetValue(float(Current()), C::kModeLoad);
     LoadFaderEventDicts(setting);
     return true;
+}
 }
 
 CPlugInShell* NewInstanceCMidiTranslatedScriptsShell() { return new CMidiTranslatedScriptsShell(0); }

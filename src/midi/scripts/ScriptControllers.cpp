@@ -11,6 +11,8 @@
 #include <optional>
 #include <thread>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
 using TInfo = TMidiProcessorParameterInfo;
@@ -182,4 +184,5 @@ bool CMidiScriptsBaseShell::CreateAndAddController(long lID)
     m_Infos[lID] = std::move(pInfo);
     AddController(int(lID), fDefault, std::move(pController));
     return true;
+}
 }

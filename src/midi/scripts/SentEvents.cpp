@@ -11,6 +11,8 @@
 #include "midi/scripts/SongTime.h"
 #include <ranges>
 
+inline namespace vxdsp {
+
 // Places in the song are coarse, so that beats that differ only by rounding have the same one
 static constexpr double kSongUnitsPerPlace = 65536.0;
 static long PlaceOf(double dSong) { return std::lround(dSong / kSongUnitsPerPlace); }
@@ -443,4 +445,5 @@ void CMidiScriptsBaseShell::EndNotes(long lTime)
             Enqueue(end, AtFrame(lTime));
     });
     m_Notes.Clear();
+}
 }

@@ -2,6 +2,8 @@
 #include "platform/MidiEvent.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // When an event leaves: at a frame or at a place in the song. Frames count on when the host's position jumps, and
 // places when the cycle begins again.
 struct TDue
@@ -134,3 +136,4 @@ private:
     std::vector<TSentNote> m_vNotes;
     std::vector<TLinks> m_vLinks;
 };
+}

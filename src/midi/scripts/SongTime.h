@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Song positions to frames and back, at the tempo of the block
 inline double UnitsPerFrame(CMusicalContext const& c)
 {
@@ -12,3 +14,4 @@ inline double UnitsPerBeat(CMusicalContext const& c) { return 4.0 * kSongUnitsPe
 // Positions are rounded: one that lies less than this before a frame belongs to the frame
 constexpr double kHair = 0.01; // frames
 inline long WholeFrames(double dFrames) { return long(std::floor(std::clamp(dFrames, 0.0, 1e15) + kHair)); }
+}

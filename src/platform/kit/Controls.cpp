@@ -3,6 +3,8 @@
 #include <charconv>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void KitControl::SetStringValue(std::string sValue)
 {
     m_sValue = std::move(sValue);
@@ -110,4 +112,5 @@ void KitSlider::SetStringValue(std::string sValue)
     const float fValue = FloatValue(), fInside = std::min(std::max(fValue, minValue), maxValue);
     if (fInside != fValue)
         KitControl::SetStringValue(ShortestText(fInside));
+}
 }

@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <functional>
 
+inline namespace vxdsp {
+
 // A view with a value that the user changes, and an action that is called afterwards. The value is stored as text; read
 // as a number it is the number that the text begins with, or 0.
 class KitControl : public KitView
@@ -158,3 +160,4 @@ class KitImageView : public KitControl
 public:
     using KitControl::KitControl;
 };
+}

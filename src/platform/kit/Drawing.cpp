@@ -1,6 +1,8 @@
 #include "platform/kit/Drawing.h"
 #include <string_view>
 
+inline namespace vxdsp {
+
 std::optional<KitColor> KitColor::Named(__KolxBundle const*, char const* pName)
 {
     static constexpr struct { std::string_view m_sName; KitColor m_Color; } kColors[] = {
@@ -19,4 +21,5 @@ std::optional<KitColor> KitColor::Named(__KolxBundle const*, char const* pName)
         if (pName && c.m_sName == pName)
             return c.m_Color;
     return std::nullopt;
+}
 }

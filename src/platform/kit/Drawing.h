@@ -3,6 +3,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 class __KolxBundle;
 
 // Units and drawing of views. There is no screen: a canvas keeps a list of what was drawn. The y axis points upwards.
@@ -86,3 +88,4 @@ struct KitException
 {
     std::string name, reason;
 };
+}

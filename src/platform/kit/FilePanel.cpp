@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <deque>
 
+inline namespace vxdsp {
+
 static std::deque<std::string>& Answers()
 {
     static std::deque<std::string> s_Answers;
@@ -27,4 +29,5 @@ bool KitSavePanel::RunModal()
     if (!allowedTypes.empty() && std::none_of(allowedTypes.begin(), allowedTypes.end(), isAllowed))
         m_sPath += "." + allowedTypes.front();
     return true;
+}
 }

@@ -2,6 +2,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Asks the user for a file. There is no screen: the answer is the one that a test has prepared, otherwise the panel is
 // cancelled.
 class KitFilePanel
@@ -30,3 +32,4 @@ public:
     bool RunModal(); // a name without an allowed extension gets the first one
     bool createsFolders = true, hidesExtension = false;
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/Notifications.h"
 #include "platform/kit/View.h"
 
+inline namespace vxdsp {
+
 KitWindow* KitShowInHostWindow(char const* pNotification, char const* pTitle, KitView* pView,
                                KitWindowDelegate* pDelegate)
 {
@@ -26,4 +28,5 @@ void KitCloseHostWindow(KitView* pView)
         pWindow->releasedWhenClosed = true;
         pWindow->Close();
     }
+}
 }

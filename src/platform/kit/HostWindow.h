@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 class KitView;
 class KitWindow;
 class KitWindowDelegate;
@@ -9,3 +11,4 @@ class KitWindowDelegate;
 KitWindow* KitShowInHostWindow(char const* pNotification, char const* pTitle, KitView* pView,
                                KitWindowDelegate* pDelegate); // null if no host has answered
 void KitCloseHostWindow(KitView* pView);                      // closes the window for good
+}

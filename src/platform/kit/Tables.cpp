@@ -1,6 +1,8 @@
 #include "platform/kit/Tables.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // Loads the table when it is first asked for something
 void KitTableView::Load()
 {
@@ -226,4 +228,5 @@ KolxRef<KitView> KitOutlineView::MakeCell(KitTableColumn const& column, long lRo
     KolxObject* const pItem = ItemAtRow(lRow);
     return outlineDelegate && pItem ? outlineDelegate->outlineView_viewForTableColumn_item(this, &column, pItem)
                                     : nullptr;
+}
 }

@@ -3,6 +3,8 @@
 #include <functional>
 #include <map>
 
+inline namespace vxdsp {
+
 class KitTableView;
 
 struct KitTableColumn
@@ -141,3 +143,4 @@ private:
     std::unique_ptr<TNode> m_pRoot;
     std::vector<TNode*> m_vVisible;
 };
+}

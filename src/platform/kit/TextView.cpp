@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <iterator>
 
+inline namespace vxdsp {
+
 void KitUndoManager::Register(std::function<void()> undo)
 {
     (m_eState == eUndoing ? m_vRedo : m_vUndo).push_back(std::move(undo));
@@ -210,4 +212,5 @@ void KitScrollView::SetVerticalRuler(KolxRef<KitRulerView> pRuler)
     m_pRuler->m_pScrollView = this;
     m_pRuler->SetFrame({ 0.0, 0.0, m_pRuler->thickness, Frame().height });
     AddSubview(m_pRuler);
+}
 }

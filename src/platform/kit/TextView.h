@@ -4,6 +4,8 @@
 #include <map>
 #include <string_view>
 
+inline namespace vxdsp {
+
 class KitScrollView;
 
 // Runs undo and redo actions. Each undo action registers the action for redo while it runs.
@@ -127,3 +129,4 @@ private:
     KolxRef<KitRulerView> m_pRuler;
     double m_dTop = 0.0;
 };
+}

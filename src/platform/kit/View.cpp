@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+inline namespace vxdsp {
+
 KitObject::KitObject() : m_pSelf(std::make_shared<KitObject*>(this))
 {
 #ifdef VXDSP_DEBUG
@@ -170,4 +172,5 @@ void KitWindow::Close()
     m_bVisible = false;
     if (releasedWhenClosed)
         std::erase_if(Windows(), [this](auto const& p) { return p.Get() == this; });
+}
 }

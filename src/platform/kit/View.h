@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A user interface without a screen: views keep their state, drawing is recorded, and code that holds a view can act as
 // its user. Everything here belongs on the main thread.
 
@@ -143,3 +145,4 @@ private:
     KitWeak<KitView> m_pFirstResponder;
     bool m_bVisible = false;
 };
+}

@@ -1,6 +1,8 @@
 #include "platform/kit/ViewController.h"
 #include <map>
 
+inline namespace vxdsp {
+
 static std::map<std::string, KitLayout>& Layouts()
 {
     static std::map<std::string, KitLayout> s_Layouts;
@@ -23,4 +25,5 @@ KitView* KitViewController::View()
         viewDidLoad();
     }
     return m_pView.Get();
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/kit/View.h"
 
+inline namespace vxdsp {
+
 class __KolxBundle;
 
 // Owns a view, which is made by its layout when it is first asked for
@@ -25,3 +27,4 @@ private:
 // the view empty.
 using KitLayout = void (*)(KitViewController& controller, KitView& view);
 bool KitRegisterLayout(char const* pName, KitLayout pLayout);
+}

@@ -4,6 +4,8 @@
 #include "platform/Paths.h"
 #include <set>
 
+inline namespace vxdsp {
+
 KATree& KATree::operator=(const KATree& other)
 {
     if (this == &other)
@@ -109,4 +111,5 @@ void QuasarSystemFeatures::getFlatListFromDirectoryTree(KATree const& tree, std:
         else
             vNames.push_back((pChild->depth >= 2 ? tree.name + "/" : "") +
                              VXPathUtils::deleteFilenameExtension(pChild->name));
+}
 }

@@ -6,6 +6,8 @@
 #include "platform/PlatformConfig.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 size_t QuasarSystemFeatures::isPathInDir(std::string const& sPath, std::string const& sFolder)
 {
     if (sPath.empty() || sFolder.empty())
@@ -220,4 +222,5 @@ bool QuasarSystemFeatures::doesPathExist(std::string const& sPath, std::string& 
     }
     sResolved.clear();
     return false;
+}
 }

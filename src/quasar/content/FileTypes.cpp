@@ -1,6 +1,8 @@
 // Names and extensions of files
 #include "quasar/content/QuasarSystemFeatures.h"
 
+inline namespace vxdsp {
+
 std::string QuasarSystemFeatures::fileExtensionForFileType(eAudioFileTypeMask eType)
 {
     switch (eType) {
@@ -77,4 +79,5 @@ std::string QuasarSystemFeatures::subdirectoryForResourceType(ResourceType eType
     if (eType < 0 || eType >= kNumResourceTypes)
         return "";
     return (eType < kResourceLfo || bPlain ? "" : "Subsettings/") + std::string(kResources[eType].m_pFolder);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "quasar/Types.h"
 
+inline namespace vxdsp {
+
 // The kinds of files that dialogs offer, one bit for each, and sets of them. Hosts know the numbers.
 enum eAudioFileTypeMask : uint64_t {
     kFileAnalysis = 0x100000,
@@ -28,3 +30,4 @@ enum eAudioFileTypeMask : uint64_t {
     kFileImport = 0x348A3, // sounds and instruments
     kFileSound = 0x340A3   // sounds alone
 };
+}

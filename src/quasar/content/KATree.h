@@ -3,6 +3,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The content of a folder, with everything below it; the root is the folder itself
 class KATree
 {
@@ -21,3 +23,4 @@ public:
     unsigned fileIndex = 0; // among all files of the tree, in the order of the flat list
     unsigned leaf = 0;      // 1: a file
 };
+}

@@ -10,6 +10,8 @@
 #include <cstring>
 #include <new>
 
+inline namespace vxdsp {
+
 bool QuasarSystemFeatures::processorInfo(int& iType, int& iSubType)
 {
     iType = HVHardwareUtilities().machineCpuType();
@@ -57,4 +59,5 @@ bool QuasarSystemFeatures::showAlert(std::string const& sTitle, std::string cons
         return false;
     ShowAlert(AlertLevel::Note, sTitle.c_str(), sMessage.c_str(), "OK", 0.0);
     return true;
+}
 }

@@ -1,5 +1,7 @@
 #include "quasar/content/QuasarMidiFileIterator.h"
 
+inline namespace vxdsp {
+
 QuasarMidiFileIterator::QuasarMidiFileIterator(std::string const& sPath)
 {
     TMidiFile file;
@@ -21,4 +23,5 @@ std::pair<double, double> QuasarMidiFileIterator::getNextNoteEventAndBeatPos(Qua
     const TMidiFile::TNote& note = m_vNotes[m_uNext++];
     event = { 0, 0.0f, 0x90, 0, note.m_uNote, note.m_uVelocity };
     return { note.m_dStart, note.m_dStart + note.m_dLength };
+}
 }

@@ -4,6 +4,8 @@
 #include <string>
 #include <utility>
 
+inline namespace vxdsp {
+
 // The notes of a MIDI file, one by one: those of the first track that has any. Many files begin with a track for the
 // tempo. A file that can't be read has none. For callers outside the library.
 class QuasarMidiFileIterator
@@ -20,3 +22,4 @@ private:
     std::vector<TMidiFile::TNote> m_vNotes;
     size_t m_uNext = 0;
 };
+}

@@ -12,6 +12,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+inline namespace vxdsp {
+
 constexpr long kSampleInstrument = 366;
 constexpr char kEditorBundle[] = "VXQuasar.framework";
 
@@ -223,4 +225,5 @@ void QuasarSystemFeatures::getTokensFromUserDefaults(std::set<std::string>& toke
 void QuasarSystemFeatures::getTokensFromEnvironment(std::set<std::string>& tokens, std::string const& sName)
 {
     parseTokenSet(tokens, KolxAdopt(KolxStringCreate(std::getenv(sName.c_str()))).Get());
+}
 }

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CFileRef;
 class KATree;
 class VXPathClassifier;
@@ -141,3 +143,4 @@ private:
     };
     TFolders m_Legacy, m_User, m_Factory;
 };
+}

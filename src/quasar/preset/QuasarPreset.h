@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+inline namespace vxdsp {
 class AudioAssetRef;
 class QuasarProgressBar;
 class QuasarProgressBarDrawer;
@@ -16,6 +17,8 @@ enum AudioAssetType : int;
 enum ContentType : int;
 enum KAZoneStartControllerID : int;
 enum KAZoneTrigger : int;
+}
+
 namespace QuasarAudioLib2 {
 class FileIO;
 class QsaFile;

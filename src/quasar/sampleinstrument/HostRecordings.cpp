@@ -7,6 +7,8 @@
 #include "quasar/sampleinstrument/SampleQuasarShell.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // Settings, and the recordings that hosts and editors hand over
 using namespace QuasarSharedLib2;
 
@@ -188,4 +190,5 @@ void SampleQuasarShell::ImportNow(std::string const& sPath)
         m_pPreset->importToAllSources(sPath, true, bRange ? m_lImportStart : -1, bRange ? m_lImportEnd : -1);
     }
     m_lImportStart = m_lImportEnd = -1;
+}
 }

@@ -5,6 +5,8 @@
 #include "quasar/sampleinstrument/SampleQuasarShell.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // Parameters, properties and messages for host and editor
 using namespace QuasarSharedLib2;
 
@@ -420,4 +422,5 @@ void SampleQuasarShell::Notify(long lCode, void const* pData)
         break;
     default: QuasarBaseShell::Notify(lCode, pData);
     }
+}
 }

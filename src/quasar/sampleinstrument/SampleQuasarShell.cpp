@@ -6,6 +6,8 @@
 #include <chrono>
 #include <thread>
 
+inline namespace vxdsp {
+
 using namespace QuasarSharedLib2;
 
 extern "C" CPlugInShell* CreateSampleQuasarInstance() { return new SampleQuasarShell; }
@@ -177,4 +179,5 @@ void* SampleQuasarShell::MakeEditorView(long lIndex, VXPlugInUserCommunicationCh
 bool SampleQuasarShell::CloseEditor(long lIndex)
 {
     return !GlobalIsSkiffleMobix() && CloseEditorWithID(KolxLend(KolxNumberWithLong(lIndex)));
+}
 }

@@ -7,6 +7,8 @@
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include "quasar/shell/QuasarBaseShell.h"
 
+inline namespace vxdsp {
+
 // The sample instrument as a plug-in: the base with a preset of its own, recordings that come from the host, and live
 // values for the editor. Parameters, properties and messages are in SampleProperties.cpp, settings and recordings in
 // HostRecordings.cpp
@@ -117,3 +119,4 @@ private:
     uint64_t m_auFresh[2] = {}; // a bit for each value that hasn't been posted yet
     bool m_bDisplayRead = false;
 };
+}

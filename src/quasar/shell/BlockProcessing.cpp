@@ -9,6 +9,8 @@
 #include <chrono>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using QuasarSharedLib2::QuasarPreset;
 
 // Some hosts tell a new tempo somewhat late, or never. So the song's own tempo counts while it runs, and until the host
@@ -263,4 +265,5 @@ void QuasarBaseShell::reset(bool bForce)
     }
     if (!bForce)
         clearFade();
+}
 }

@@ -3,6 +3,8 @@
 #include "quasar/Types.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // The positions of pitch bender, wheel, pedals and faders. The engine forgets them whenever it begins anew, and the
 // player doesn't move them again only for that. All of it belongs to the audio thread.
 class ControllerMemory
@@ -42,3 +44,4 @@ private:
     // In the order of their last moves, because channels may share a control
     TBoundedList<QuasarMidiEvent, kMost> m_Events;
 };
+}

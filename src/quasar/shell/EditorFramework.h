@@ -6,16 +6,21 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
 class QuasarPresetInterface;
 class QuasarShellInterface;
 class QuasarSystemFeatures;
 class __KolxBundle;
+}
+
 namespace QuasarSharedLib2 {
 struct QuasarPresetSummary;
 }
 
 // The editor of the synthesizer is a bundle of its own, "VXQuasar.framework". The plug-in plays without it. These are
 // the operations that the plug-in calls.
+
+inline namespace vxdsp {
 
 // Controls one instrument's editor
 class Quasar2EditorInterface
@@ -96,3 +101,4 @@ struct TEditorFramework
     void (*m_pInitPresetDB)(QuasarShellInterface*);
     void (*m_pGetPresetDB)(std::shared_ptr<QuasarPresetDatabase>*);
 };
+}

@@ -1,6 +1,8 @@
 #include "quasar/shell/EngineStream.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void EngineStream::Reset(bool bReducedRate)
 {
     for (int i = 0; i < m_iConverted; ++i) // events that still wait
@@ -160,4 +162,5 @@ void EngineStream::ProcessReduced(THostBlock const& host, Engine& engine)
         }
         std::copy_n(aIn, 2, m_aLastIn);
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "quasar/Types.h"
 
+inline namespace vxdsp {
+
 // Turns a host's blocks of any length into the engine's blocks of 64 frames, and back. Events keep their distances:
 // each is heard EventLatency frames after it came, however the host cuts its blocks. Without latency events come as
 // soon as they can, up to 63 frames late.
@@ -94,3 +96,4 @@ private:
     QuasarMidiEvent m_aEvents[kMaxEvents];
     QuasarMidiEvent m_aBlockEvents[kMaxEvents + kRoomForMore];
 };
+}

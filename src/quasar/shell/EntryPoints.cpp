@@ -1,6 +1,8 @@
 #include "quasar/shell/EntryPoints.h"
 #include "quasar/shell/Quasar2Shell.h"
 
+inline namespace vxdsp {
+
 static QuasarBaseShell* Of(CPlugInShell* pShell) { return static_cast<QuasarBaseShell*>(pShell); }
 
 static Quasar2EditorInterface* EditorOf(CPlugInShell* pShell)
@@ -42,5 +44,6 @@ bool QuasarPluginDeletePreset(char const* pPath)
     Quasar2Shell shell; // because there may be no other instance
     const std::shared_ptr<QuasarPresetDatabase> pDatabase = shell.getPresetDatabase();
     return pDatabase && pPath && pDatabase->deletePreset(pPath);
+}
 }
 }

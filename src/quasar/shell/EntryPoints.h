@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 class CPlugInShell;
 
 // The instruments aren't in the plug-in table: hosts create and release them here. One thread at a time.
@@ -16,4 +18,5 @@ QUASAR_EXPORT void QuasarPluginSignalCloseUI(CPlugInShell* pShell);
 QUASAR_EXPORT void QuasarPluginRefreshLibrary();
 QUASAR_EXPORT void QuasarPluginCancelRefreshLibrary(); // waits for the end
 QUASAR_EXPORT bool QuasarPluginDeletePreset(char const* pPath);
+}
 }

@@ -13,6 +13,8 @@
 #include <algorithm>
 #include <map>
 
+inline namespace vxdsp {
+
 using F = QuasarSystemFeatures;
 
 void QuasarBaseShell::showAlert(char const* pMessage, bool bForce) const
@@ -242,4 +244,5 @@ int QuasarBaseShell::isInImportHistory(CFileRef const& file) const
 {
     const auto i = std::find(m_vImportHistory.begin(), m_vImportHistory.end(), file);
     return i == m_vImportHistory.end() ? -1 : int(i - m_vImportHistory.begin());
+}
 }

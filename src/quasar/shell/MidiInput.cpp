@@ -6,6 +6,8 @@
 #include "quasar/PlayingThread.h"
 #include "quasar/shell/QuasarBaseShell.h"
 
+inline namespace vxdsp {
+
 using namespace QuasarParams;
 
 long QuasarBaseShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
@@ -139,4 +141,5 @@ long QuasarBaseShell::NotifyTuningChanged(long lTime)
     if (const auto lock = LockPreset())
         m_pPreset->setTuning(m_Tuning.Latest().data());
     return 1;
+}
 }

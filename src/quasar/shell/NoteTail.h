@@ -4,6 +4,8 @@
 #include <atomic>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The last sound of notes that are cleared between two blocks. The thread that clears them renders it ahead, with a
 // fade-out, and the audio thread adds it to the next blocks. That works while the preset is busy, too: it isn't needed
 // any more.
@@ -60,3 +62,4 @@ private:
     int m_iEnd = 0;
     std::atomic<int> m_iLeft{ 0 }; // frames that are still to be heard
 };
+}

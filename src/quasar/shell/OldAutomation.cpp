@@ -9,6 +9,8 @@
 #include "quasar/shell/Quasar2Shell.h"
 #include <cstring>
 
+inline namespace vxdsp {
+
 using namespace QuasarParams;
 
 static constexpr long kFaderRange = 10000;
@@ -197,4 +199,5 @@ bool Quasar2Shell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, 
         vOut.push_back(event);
     }
     return true;
+}
 }

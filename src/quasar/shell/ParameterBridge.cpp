@@ -11,6 +11,8 @@
 #include <cstring>
 #include <optional>
 
+inline namespace vxdsp {
+
 using namespace QuasarSharedLib2;
 
 constexpr long kFinest = 10000;
@@ -576,3 +578,4 @@ void QuasarBaseShell::triggerFullSettingUndoStep()
 }
 
 void QuasarBaseShell::notifyAllParametersHint21() { AutomationCallback(-1, TAutoCallbackHint(21), -1, kSourceLibrary); }
+}

@@ -9,6 +9,8 @@
 #include "quasar/preset/text/HostDictionaries.h"
 #include <cctype>
 
+inline namespace vxdsp {
+
 using namespace QuasarParams;
 
 TEditorFramework::TEditorFramework(__KolxBundle const* pBundle)
@@ -283,4 +285,5 @@ void Quasar2Shell::CancelRefresh()
 {
     if (const std::shared_ptr<Quasar2Shell> pShell = ScanInstance())
         pShell->m_ScanThread.joinThread(false, true);
+}
 }

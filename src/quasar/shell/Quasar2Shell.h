@@ -2,6 +2,8 @@
 #include "quasar/shell/EditorFramework.h"
 #include "quasar/shell/QuasarBaseShell.h"
 
+inline namespace vxdsp {
+
 // The synthesizer as a plug-in: the base with its editor, the database of its presets, and menus of presets for single
 // modules
 class Quasar2Shell final : public QuasarBaseShell
@@ -72,3 +74,4 @@ private:
     int m_iSongVersion = 1 << 30; // none yet
     std::vector<int> m_vOldAutomation;
 };
+}

@@ -5,6 +5,8 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
 
+inline namespace vxdsp {
+
 using namespace QuasarParams;
 
 // Synthesizers and sample instruments have clipboards of their own
@@ -112,4 +114,5 @@ long QuasarBaseShell::GetSpecialControl(TSpecialControl eControl) const
     return eControl == kControlMidiMonoMode        ? kMidiMonoMode
            : eControl == kControlMonoModeBendRange ? kMidiMonoPitchbendRange
                                                    : -1;
+}
 }

@@ -15,10 +15,15 @@
 #include "quasar/shell/NoteTail.h"
 #include "quasar/shell/QuasarMidiLearnHandler.h"
 
+inline namespace vxdsp {
 struct QuasarParamStorage;
+}
+
 namespace QuasarSharedLib2 {
 class QuasarPreset;
 }
+
+inline namespace vxdsp {
 
 // The content of a folder of the library; all instruments share it
 struct TResourceFolder
@@ -316,3 +321,4 @@ private:
     bool m_bInteractiveSampleSearch = true, m_bReportMissingSample = false;
     std::shared_ptr<TResourceFolder const> m_apResources[kResourceLfo];
 };
+}

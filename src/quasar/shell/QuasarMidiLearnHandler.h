@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 enum MidiCtrlType : int {}; // a controller's number
 
 // Finds the controller that the user moves: the first whose values have spread far enough
@@ -36,3 +38,4 @@ private:
     long m_lCount = 0;
     const uint8_t m_uThreshold;
 };
+}

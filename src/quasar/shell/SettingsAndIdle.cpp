@@ -11,6 +11,8 @@
 #include <bit>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using QuasarAudioLib2::FileIO;
 using namespace QuasarSharedLib2;
 
@@ -193,4 +195,5 @@ void QuasarBaseShell::OnIdle()
     }
     if (m_bRefreshList.exchange(false))
         notifyParameterListChanged(-1);
+}
 }

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // A voice
 
 CSynthTemplateVoice::CSynthTemplateVoice(CProcData& procData, float* pControl, float* pAudio, int iOutputs,
@@ -279,4 +281,5 @@ void CSynthTemplate::Coefficients(long lParam, float fValue)
     case kMonoModeBendRange: m_fChannelBendRange = fValue; break;
     default: break;
     }
+}
 }

@@ -7,6 +7,8 @@
 #include "synth/SynthBackplane.h"
 #include <array>
 
+inline namespace vxdsp {
+
 // The smallest complete instrument: sines with velocity, glide, unison, bend and pressure
 
 // Control signals, a value per control block. With four voices side by side each has a lane, except
@@ -122,3 +124,4 @@ private:
     CSynthTemplateBackplane& Backplane() { return static_cast<CSynthTemplateBackplane&>(*m_pBackplane); }
     void Spread();
 };
+}

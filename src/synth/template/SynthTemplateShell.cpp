@@ -2,6 +2,8 @@
 #include "synth/SynthMenus.h"
 #include "synth/template/SynthTemplateShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ETemplateParam : int {
     kGlobal = 1, kVoices, kUnison, kTranspose, kTune, kMainLevel, kGlide, kMidiMonoMode, kMonoModeBendRange,
@@ -60,6 +62,7 @@ void CSynthTemplateShell::EngineChange(long lIndex, float fValue)
                                                     CSynthTemplate::kMonoModeBendRange };
     if (lIndex >= 0 && lIndex < kNumParams)
         m_pSynth->Coefficients(kFXParams[lIndex], fValue);
+}
 }
 
 CPlugInShell* NewInstanceCSynthTemplateShell() { return new CSynthTemplateShell("Veviv Odezi", EPlugInID(334)); }

@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "synth/template/SynthTemplate.h"
 
+inline namespace vxdsp {
+
 // The template's parameters, for every plug-in around such an engine
 class CSynthTemplateShell : public CPlugInShell
 {
@@ -38,3 +40,4 @@ private:
 
     std::unique_ptr<CSynthTemplate> m_pSynth;
 };
+}

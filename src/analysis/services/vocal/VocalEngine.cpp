@@ -9,6 +9,8 @@
 #include <cmath>
 #include <span>
 
+inline namespace vxdsp {
+
 static constexpr float kLeastLevel = 0.01f;                 // peak at which a capture begins
 static constexpr float kLongest = 120.0f, kShortest = 5.0f; // seconds of a capture
 static constexpr float kLoudness = -23.0f;                  // LUFS before each compressor
@@ -664,4 +666,5 @@ void CZaziVedFX::DrawTiltCurve()
     m_Tilt.GetGraphData(m_vGraph.data(), lPoints, 2, 1); // there is no band 2: the curve of all bands
     for (float& f : m_vGraph)
         f *= 2.0f;
+}
 }

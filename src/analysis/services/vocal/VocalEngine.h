@@ -8,6 +8,8 @@
 #include <array>
 #include <mutex>
 
+inline namespace vxdsp {
+
 class CFileRef;
 
 // Prepares a voice for a mix by itself: it captures some of it, finds levels and a correcting equaliser offline, and
@@ -141,3 +143,4 @@ private:
     long m_lToFill = 0; // frames until the sound has passed the processors' delay
     CAlignedBuffer<float> m_aWork[2];
 };
+}

@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using E = CZaziVedFX;
 static constexpr int kBoth = 2;
 
@@ -253,4 +255,5 @@ void CZaziVed::RestoreBuffers(long long llFrames)
     ForInputs(kBoth, [&](int c, float* p) {
         std::copy_n(m_avStored[c].begin(), std::min(llFrames, (long long)(m_avStored[c].size())), p);
     });
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "analysis/services/vocal/VocalEngine.h"
 
+inline namespace vxdsp {
+
 // The vocal processor as a node, for hosts that run its steps themselves. Operations with a number of frames work on
 // the input buffers, in place: stages need the buffers of all channels, the others leave out channels without one. One
 // thread at a time; an analysis takes seconds.
@@ -75,3 +77,4 @@ private:
     std::vector<float> m_avStored[2];
     CZaziVedFX::TSound m_Analysed;
 };
+}

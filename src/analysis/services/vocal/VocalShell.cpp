@@ -4,6 +4,8 @@
 #include "platform/MusicalContext.h"
 #include <cstring>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using E = CZaziVedFX;
 
@@ -269,6 +271,7 @@ void CZaziVedShell::SetProperty(void const* pID, void const* pValue)
         m_pFX->LoadCapture(file);
         AnalyzeAndApply();
     }
+}
 }
 
 CPlugInShell* NewInstanceCZaziVedShell() { return new CZaziVedShell; }

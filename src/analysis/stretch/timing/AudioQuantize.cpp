@@ -5,6 +5,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 CAudioQuantizeFX::CAudioQuantizeFX(float fFs, long lChannels, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, std::min(lMaxFrames, kBlock)), m_lDelay(long(fFs)),
       m_lTolerance(long(0.008f * fFs)), m_lSpacing(long(0.08f * fFs)), m_Listener(fFs), m_vRing(size_t(lChannels)),
@@ -270,4 +272,5 @@ long CAudioQuantizeFX::BestSplice(int64_t llPlace, long lFrom, long lTo) const
         l += fDifference <= 1.125f * fBest ? 1 : fDifference <= 1.5f * fBest ? 4 : 14; // larger steps if unlike
     }
     return lBest;
+}
 }

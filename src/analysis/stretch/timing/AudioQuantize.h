@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Moves the onsets of a live sound onto the song's grid. The output is a second late, so that onsets are known before
 // they sound; the sound between two onsets becomes longer or shorter by one splice in its decay. While the song stands,
 // the sound passes at once.
@@ -77,3 +79,4 @@ private:
     int m_iPlannedDivisions = 0; // m_iDivisions when the last segment began; 0: none has
     CGlide m_Delayed;            // 1 while the song plays
 };
+}

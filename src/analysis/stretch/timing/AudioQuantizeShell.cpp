@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "params/MenuOf.h"
 
+inline namespace vxdsp {
+
 namespace {
 // Settings and automation store these numbers
 enum EQuantizeParam : int { kVersion = 1, kIntensity, kGrid, kNumParams };
@@ -51,5 +53,6 @@ private:
     std::unique_ptr<CAudioQuantizeFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCAudioQuantizeShell() { return new CAudioQuantizeShell; }

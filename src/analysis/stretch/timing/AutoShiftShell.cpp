@@ -8,6 +8,8 @@
 #include <array>
 #include <utility>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -192,5 +194,6 @@ private:
     static inline thread_local CAutoShiftShell const* s_pFollows = nullptr;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCAutoShiftShell() { return new CAutoShiftShell; }

@@ -1,6 +1,8 @@
 #pragma once
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // How two notes of the grid are played: the second one late, one of them louder. Places go from 0 to below 1 through
 // both notes, and are those of the output.
 struct TGroove
@@ -30,3 +32,4 @@ struct TGroove
         return 1.0f + m_fAccent * f * f;
     }
 };
+}

@@ -4,6 +4,8 @@
 #include "platform/BoundedList.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 // Keeps the onsets of a live sound until they are played
 class COnsetListener
 {
@@ -77,3 +79,4 @@ private:
     int64_t m_llReceived = 0, m_llLast = 0;
     float m_fLast = 0.0f; // strength of the last onset
 };
+}

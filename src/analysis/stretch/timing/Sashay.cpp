@@ -2,6 +2,8 @@
 #include "platform/MusicalContext.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr double kTicksPerQuarter = 15360.0;
 
 static float Fraction(double d) { return float(d - std::floor(d)); }
@@ -135,4 +137,5 @@ void CSashay::FadeToOther(TProcessInfo* pInfo, float* const* ppOther)
     // While the song stands, the groove goes on from what is heard now
     m_dFreeTick -= double(Latency(!m_bPlaysBeat) - Latency(m_bPlaysBeat)) * m_dTicksPerSample;
     m_bPlaysBeat = !m_bPlaysBeat;
+}
 }

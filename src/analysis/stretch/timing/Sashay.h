@@ -5,6 +5,8 @@
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "effects/pitch/VoiceShifter.h"
 
+inline namespace vxdsp {
+
 // A voice that plays later where the groove says so, at its own pitch
 class CSwungVoice final : public CVoiceShifter
 {
@@ -51,3 +53,4 @@ private:
     std::vector<float> m_vOther[2];
     CGlide m_aAccents[2]; // of the first and the second note
 };
+}

@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 // Settings and automation store these numbers
 enum ESashayParam : int { kSwing = 1, kGrid, kAccent, kGrainSize, kMaterial, kNumParams };
@@ -80,5 +82,6 @@ private:
     std::unique_ptr<CSashay> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCSashayShell() { return new CSashayShell; }

@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CSlicer::CSlicer(float fFs, long lChannels)
     : m_Listener(fFs), m_lLatency(long(COnsetListener::kKnownAfter * double(fFs)) + COnsetListener::kMaxBlock),
       m_lFade(long(0.005f * fFs)), m_vLines(size_t(lChannels), CDelayLine(long(2.0f * fFs), 0))
@@ -62,4 +64,5 @@ void CSlicer::Play(float** ppOut, long lFrames)
             });
     }
     m_llOut += lFrames;
+}
 }

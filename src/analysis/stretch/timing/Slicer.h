@@ -3,6 +3,8 @@
 #include "dsp/blocks/delay/DelayLine.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Cuts a live sound at its onsets and plays each slice with the delay that its owner chooses, otherwise unchanged
 class CSlicer
 {
@@ -39,3 +41,4 @@ private:
     TBoundedList<TSlice, 32> m_Slices;
     int64_t m_llOut = 0;
 };
+}

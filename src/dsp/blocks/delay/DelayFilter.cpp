@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 CDelayFilter::CDelayFilter(CProcData& procData, float fMaxDelayMs, long lChannels)
     : CGen(procData), m_vChannels(size_t(std::clamp(lChannels, 0L, kMaxChannels)))
 {
@@ -208,4 +210,5 @@ void CDelayFilter::Process()
     for (TChannel& c : m_vChannels)
         ProcessChannel(c);
     m_bProcessed = true;
+}
 }

@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A delay, comb or allpass for up to 8 channels. With x the input and D the delay,
 //     y = delayed gain * memory[D ago] + feed-forward * x        memory = x + feedback * y
 // where the plain delay has neither feedback nor feed-forward. A new delay is cross-faded over one block, and so is the
@@ -71,3 +73,4 @@ private:
     TShared<int> m_eMode{ kDelay }, m_eModulationMode{ kNone };
     bool m_bProcessed = false; // since the last reset
 };
+}

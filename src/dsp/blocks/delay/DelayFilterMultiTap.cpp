@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CDelayFilterMultiTap::CDelayFilterMultiTap(CProcData& procData, float fMaxDelayMs, long lChannels, long lTaps)
     : CGen(procData), m_lChannels(std::clamp(lChannels, 0L, kMaxChannels))
 {
@@ -109,4 +111,5 @@ void CDelayFilterMultiTap::Process()
         }
     }
     m_bProcessed = true;
+}
 }

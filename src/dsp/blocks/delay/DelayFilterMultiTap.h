@@ -4,6 +4,8 @@
 #include "platform/Shared.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // A delay for one or two channels with up to 100 taps each. The taps are added to what the outputs hold. A tap's new
 // delay or gain fades in over one block. For callers outside the library.
 class CDelayFilterMultiTap : public CGen
@@ -49,3 +51,4 @@ private:
     long m_lChannels, m_lMaxDelay = 1;
     bool m_bProcessed = false; // since the last reset
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // A read head of a delay line. Its delay glides to a target, with the same precision however long the delay is. Call
 // Move once a block, then Read for pieces of the block, each before its samples are written.
 class CDelayHead
@@ -69,3 +71,4 @@ private:
     long m_lDelay = 0;             // whole samples of the delay at the start of the block
     const float* m_pWay = nullptr; // added to m_lDelay, frame by frame; null: the head stands still
 };
+}

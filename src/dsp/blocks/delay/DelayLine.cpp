@@ -11,6 +11,8 @@
 #include <cstring>
 #include <utility>
 
+inline namespace vxdsp {
+
 CDelayLine::CDelayLine(long lLength) : m_uMask(std::bit_ceil(size_t(std::max(lLength, 1L))) - 1)
 {
     m_Ring = CLazyClearBuffer(m_uMask + 1 + kGuard);
@@ -235,4 +237,5 @@ void CInterpolatedDelayLine::ReadDelayed(long lPosition, long lAhead, float cons
                   : f >= fFour ? Between(THermite(), lPosition + i, -f)
                                : Between(TLinear(), lPosition + i, -f);
     }
+}
 }

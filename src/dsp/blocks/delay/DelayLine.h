@@ -2,6 +2,8 @@
 #include "dsp/blocks/LazyClearBuffer.h"
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // For memories with feedback: NaN, infinite and huge samples become 0, since they would go round for ever
 inline float KeptSample(float f) { return -1e15f < f && f < 1e15f ? f : 0.0f; }
 
@@ -123,3 +125,4 @@ private:
     template <class F> void ClearOld(long lPosition, F&& shift, long lCount);
     template <class F> void ReadBlock(long lPosition, F&& shift, float* pOut, long lCount);
 };
+}

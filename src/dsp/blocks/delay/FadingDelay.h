@@ -3,6 +3,8 @@
 #include "dsp/glide/DelayFade.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // A delay of whole samples that cross-fades to every new length; the fade takes the same time for blocks of any size.
 // The first length after a reset holds from the start.
 class CFadingDelay
@@ -71,3 +73,4 @@ private:
     long m_lLongest, m_lFadeFrames, m_lDelay = 0;
     bool m_bFresh = true; // nothing has been read since the last reset
 };
+}

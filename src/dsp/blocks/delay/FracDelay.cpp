@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+inline namespace vxdsp {
+
 CFracDelay::CFracDelay(long lLength) : m_Ring(std::bit_ceil(size_t(std::max(lLength, 2L)))), m_uMask(m_Ring.size() - 1)
 {
     SetDelay(float(lLength - 1), 0);
@@ -124,4 +126,5 @@ void CFracDelay::AddDisplacement(float* pShape, long lCount)
         m_Ring.data()[(m_uWrite + 1 + size_t(i)) & m_uMask] += pShape[i];
         m_Ring.data()[(m_uWrite + 1 + size_t(m_lTap - i)) & m_uMask] -= pShape[i];
     }
+}
 }

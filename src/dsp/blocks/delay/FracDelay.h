@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/blocks/delay/DelayLine.h"
 
+inline namespace vxdsp {
+
 // Delays sample by sample by a whole number of samples and a fraction, which a first-order allpass adds. A new delay
 // takes over at once or by a cross-fade.
 class CFracDelay
@@ -64,3 +66,4 @@ private:
     float m_fNextDelay = -1.0f; // waits for the end of the fade; below 0: none
     long m_lNextFade = 0;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CIntWriteDelay::CIntWriteDelay(CProcData& procData, long lLength)
     : CGen(procData), m_lLength(std::max(lLength, 1L) + CMovingWrite::kCells - 1), m_Line(size_t(m_lLength + kRun)),
       m_Values(long(0.02f * procData.m_fFs))
@@ -98,4 +100,5 @@ void CIntWriteDelay::Process()
         m_Values.End(n);
         lDone += n;
     }
+}
 }

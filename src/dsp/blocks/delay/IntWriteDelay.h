@@ -3,6 +3,8 @@
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // A delay whose read position is fixed and whose write position moves, so that the pitch shift of a moving source has
 // neither gaps nor clicks; the movement also shapes the level. Adds to what the output holds.
 class CIntWriteDelay : public CGen
@@ -43,3 +45,4 @@ private:
     float m_fLastPosition = 0.0f;
     bool m_bStarts = true;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Writes the sound of a moving source into a delay line, also between its cells: each sample is spread over up to four
 // cells as a triangle, whose width follows the source's speed. The cells stay in a register while the source keeps its
 // distance.
@@ -35,3 +37,4 @@ private:
     TFloat4 m_vCells{};
     int32_t m_iCell = -1;
 };
+}

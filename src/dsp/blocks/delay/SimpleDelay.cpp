@@ -4,6 +4,8 @@
 #include <bit>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CSimpleDelay::CSimpleDelay(CProcData& procData, long lMaxDelay, long lChannels)
     : CGen(procData), m_vChannels(size_t(std::clamp(lChannels, 0L, kMaxChannels))),
       m_uMask(std::bit_ceil(size_t(std::max(lMaxDelay, 0L)) + 1) - 1)
@@ -135,4 +137,5 @@ void CSimpleDelay::Process(long lStride, long lCount, ICGen** ppNodes)
         }
     }
     m_uWrite += uint32_t(lFrames);
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/Shared.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Up to 16 channels delayed by the same number of whole samples and mixed with the input. Starts as a plain wire: a
 // pure delay wants dry 0 and wet 1. In peak mode the output is the largest magnitude of the input within the delay.
 class CSimpleDelay : public CGen
@@ -48,3 +50,4 @@ private:
     bool m_bInPlace = false, m_bPeakMode = false;
     long m_lPeakDelay = -1; // the window that the peaks were collected for
 };
+}

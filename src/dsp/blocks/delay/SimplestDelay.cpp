@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CSimplestDelay::CSimplestDelay(CProcData& procData, int iChannels, long long llLength, int iTaps)
     : CGen(procData), m_llLength(std::max(llLength, 1LL)), m_vChannels(size_t(std::clamp(iChannels, 0, 16))),
       m_vDelays(size_t(iTaps), m_llLength)
@@ -54,4 +56,5 @@ float CSimplestDelay::MaxMagnitude(int iChannel) const
         if (iChannel < 0 || size_t(iChannel) == c)
             f = std::max(f, Vec::MaxMagnitude(m_vChannels[c].m_Ring.data(), m_vChannels[c].m_Ring.size()));
     return f;
+}
 }

@@ -3,6 +3,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Keeps the last samples of up to 16 channels and hands out pointers to delayed blocks. The owner writes a block of
 // every channel, reads its taps, and moves on with Update.
 class CSimplestDelay : public CGen
@@ -31,3 +33,4 @@ private:
     std::vector<TChannel> m_vChannels;
     std::vector<long long> m_vDelays;
 };
+}

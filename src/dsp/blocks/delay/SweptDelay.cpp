@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CSweptDelay::CSweptDelay(long lLongest, long lMaxFrames)
     : m_Line(lLongest + lMaxFrames + 8), m_vTap(size_t(lMaxFrames) + 2), m_vFed(size_t(lMaxFrames))
 {}
@@ -66,4 +68,5 @@ void CSweptDelay::End(long lFrames)
     m_vTap[0] = m_vTap[lFrames];
     m_vTap[1] = m_vTap[size_t(lFrames) + 1];
     m_lWrite += lFrames;
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/blocks/delay/DelayLine.h"
 #include "dsp/glide/Glide.h"
 
+inline namespace vxdsp {
+
 // A delay whose length moves with every sample, and that may feed itself: the heart of choruses and flangers. The sound
 // is written where it arrives and read at the moving place.
 class CSweptDelay
@@ -28,3 +30,4 @@ private:
     CAlignedBuffer<float> m_vTap; // the block's samples as read, behind the last two of the block before
     CAlignedBuffer<float> m_vFed;
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CBoundGuard::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
@@ -32,4 +34,5 @@ void CBoundGuard::Process()
     for (long i = 0; i < lFade; ++i)
         m_pBuffer[i] *= 1.0f - float(i + 1) / float(lFade);
     Vec::Clear(m_pBuffer + lFade, Vec::TLen(lFrames - lFade));
+}
 }

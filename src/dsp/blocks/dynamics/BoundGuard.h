@@ -2,6 +2,8 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Mutes a feedback path that has run away, to protect what follows: the first sample that is too loud, infinite or NaN
 // fades its buffer out, and silence follows until a reset. Works in place.
 class CBoundGuard : public CGen
@@ -22,3 +24,4 @@ private:
     TShared<float> m_fThreshold{ 100.0f };
     bool m_bTripped = false;
 };
+}

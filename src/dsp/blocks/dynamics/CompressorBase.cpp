@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 void CCompressorBase::Reset()
 {
     m_fOldMakeUp = m_fMakeUp;
@@ -218,4 +220,5 @@ void CCompressorBase::FinishBlock()
         m_fLimiter = 1.0f;
         m_fOldLimiterGain = m_fLimiterGain;
     }
+}
 }

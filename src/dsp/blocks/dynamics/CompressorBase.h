@@ -4,6 +4,8 @@
 #include "platform/Shared.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // Base of the compressor's circuit models: nodes that turn a detector signal into one gain per sample. It adds what all
 // of them share: make-up and auto gain, an output limiter, a clip stage, meters, and a running gain that a newly chosen
 // model takes over from the last one. Parameters and meters may be used on any thread.
@@ -148,3 +150,4 @@ private:
     TShared<float> m_fMinGain{ 1.0f }, m_fShownGain{ 1.0f }, m_fMaxAction{ 1.0f };
     TShared<bool> m_bMeterNew{ false };
 };
+}

@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CDownwardCompressor::CDownwardCompressor(CProcData& procData)
     : CCompressorBase(procData), m_fDetectorRelease(SmoothingWeight(100.0f, procData.m_fFs))
 {}
@@ -71,4 +73,5 @@ void CDownwardCompressor::Process()
     m_fGain = fGain;
     MeterBlock(fMin);
     FinishBlock();
+}
 }

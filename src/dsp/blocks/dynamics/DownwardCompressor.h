@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/blocks/dynamics/CompressorBase.h"
 
+inline namespace vxdsp {
+
 // The circuit model that works below the threshold: a ratio below 1 lowers quiet signals, one above 1 lifts them
 class CDownwardCompressor : public CCompressorBase
 {
@@ -26,3 +28,4 @@ private:
     TShared<float> m_fSlope{ 0.0f }, m_fInvThreshold{ 1.0f };
     float m_fDetectorRelease, m_fDetector = 0.0f, m_fGain = 1.0f;
 };
+}

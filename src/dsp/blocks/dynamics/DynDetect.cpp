@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 CDynDetect::CDynDetect(CProcData& procData, int iChannels, double* pSineTable)
     : CGen(procData), m_iChannels(std::clamp(iChannels, 1, 2)), m_Band(procData, m_iChannels, pSineTable),
       m_fRelease(SmoothingWeight(20.0f, procData.m_fFs) * procData.m_fInvControlRate)
@@ -69,4 +71,5 @@ void CDynDetect::CopyMonitor(float** ppOut, long long llCount)
         m_aHeard[c] = ppOut[c][llCount - 1];
     }
     m_fShare = std::min(m_fShare + fStep * float(llCount), 1.0f);
+}
 }

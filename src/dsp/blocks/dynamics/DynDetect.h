@@ -2,6 +2,8 @@
 #include "dsp/blocks/dynamics/GlidingBand.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // The detector of a dynamic equaliser band: the level of a filtered copy of one or two channels
 class CDynDetect : public CGen
 {
@@ -40,3 +42,4 @@ private:
     // The monitor's last samples; the samples from which a new type fades in, and how far the fade is
     float m_aHeard[2] = {}, m_aRest[2] = {}, m_fShare = 1.0f;
 };
+}

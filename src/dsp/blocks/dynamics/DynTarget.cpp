@@ -3,6 +3,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CDynTarget::CDynTarget(CProcData& procData, int iChannels, double* pSineTable)
     : CGen(procData), m_iChannels(std::clamp(iChannels, 1, 2)), m_Band(procData, m_iChannels, pSineTable),
       m_Gains(size_t(procData.m_lMaxFrames))
@@ -55,4 +57,5 @@ void CDynTarget::GetGraphData(float* pOut, int iCount, float fScale, float fGain
 {
     m_Band.m_Drawn.SetGaindB(-1, 0, fGaindB != 0.0f ? fGaindB : m_fLastGain.Get(), true);
     m_Band.m_Drawn.GetGraphData(pOut, iCount, 0, 0, long(fScale));
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/blocks/dynamics/GlidingBand.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // The processing half of a dynamic equaliser band: one filter, or the plain level, whose gain is set anew for every
 // block
 class CDynTarget : public CGen
@@ -34,3 +36,4 @@ private:
     float m_fDesignedGain = 0.0f;
     TShared<int> m_iType{ kBell };
 };
+}

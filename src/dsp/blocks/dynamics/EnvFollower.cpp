@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+inline namespace vxdsp {
+
 CEnvFollower::CEnvFollower(CProcData& procData) : CGen(procData), m_fMaximum(std::numeric_limits<float>::max())
 {
     std::fill_n(m_apIn, kMaxInputs, m_pNullBuf);
@@ -72,4 +74,5 @@ void CEnvFollower::Process()
         write();
     m_Follower = follower;
     m_fBlockMax = fBlockMax;
+}
 }

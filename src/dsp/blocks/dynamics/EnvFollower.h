@@ -3,6 +3,8 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // The level of up to 16 inputs as one value per control block: a peak detector with a release of 20 ms, then smoothing
 // with separate attack and release
 class CEnvFollower : public CGen
@@ -36,3 +38,4 @@ private:
     TLevelFollower m_Follower;
     TShared<float> m_fBlockMax{ 0.0f };
 };
+}

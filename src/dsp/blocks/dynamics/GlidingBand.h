@@ -3,6 +3,8 @@
 #include "dsp/filters/BiquadChain.h"
 #include "framework/Smoothing.h"
 
+inline namespace vxdsp {
+
 // A filter band that glides to its settings (m_Filter), and one that has already arrived there, for drawing (m_Drawn)
 class CGlidingBand
 {
@@ -54,3 +56,4 @@ private:
     CFilterGlide m_Glide;
     const float m_fWeight;
 };
+}

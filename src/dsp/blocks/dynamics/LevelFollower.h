@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // A peak detector with a slow release, then smoothing with separate attack and release; all as weights per sample
 struct TLevelFollower
 {
@@ -11,3 +13,4 @@ struct TLevelFollower
     }
     float m_fPeak = 0.0f, m_fEnvelope = 0.0f;
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/Lanes.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 // A sliding maximum: for the first lCount values p[i] becomes the highest of p[i] to p[i + lWindow - 1]. Windows that
 // double in length get there in a few passes. Touches up to 7 values behind p[lCount + lWindow - 2].
 inline void MaxWindow(float* p, long lCount, long lWindow)
@@ -30,4 +32,5 @@ inline void MaxWindow(float* p, long lCount, long lWindow)
         pass(lDone, lCount + lWindow - 2 * lDone);
     if (lDone < lWindow)
         pass(lWindow - lDone, lCount);
+}
 }

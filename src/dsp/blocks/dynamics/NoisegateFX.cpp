@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr long kMaxChannels = 16;
 
 CNoisegateFX::CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrames, bool bKeyMix)
@@ -273,4 +275,5 @@ long CNoisegateFX::OnProcess(TProcessInfo* pInfo)
             Vec::Add(pOut, apHeardKey[c], pOut, uFrames);
     }
     return lFrames;
+}
 }

@@ -6,6 +6,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 struct TGateSettings
 {
     // dB; the gate opens at the threshold and closes at the sum of both
@@ -83,3 +85,4 @@ private:
     TShared<bool> m_bOpen{ false };
     long m_lHoldLeft = 0, m_lAttackLeft = 0, m_lClosedGlide = 0;
 };
+}

@@ -2,6 +2,8 @@
 #include "dsp/FastMath.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 CRmsLevelDetector::CRmsLevelDetector(CProcData& procData) : CGen(procData), m_Current(procData, 1e-5f, 7.5e-6f)
 {
     Reset();
@@ -47,4 +49,5 @@ void CRmsLevelDetector::ProcessPair(CRmsLevelDetector& a, CRmsLevelDetector& b)
     b.m_fCapacitor = fB;
     a.Finish();
     b.Finish();
+}
 }

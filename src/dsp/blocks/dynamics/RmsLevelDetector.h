@@ -2,6 +2,8 @@
 #include "dsp/blocks/dynamics/That2252CapCurrent.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // An analogue RMS level detector: the level as a voltage, 6 mV per dB, or in dB; quick to rise, 125 dB a second to
 // fall. The output may be the input.
 class CRmsLevelDetector : public CGen
@@ -35,3 +37,4 @@ private:
     float m_fCapacitor = 0.0f; // volts
     TShared<bool> m_bDb{ false };
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/blocks/dynamics/NoisegateFX.h"
 
+inline namespace vxdsp {
+
 // The gate without its peak follower: the filtered key itself is compared with the thresholds.
 // For callers outside the library.
 class CSlowGear : public CNoisegateFX
@@ -11,3 +13,4 @@ public:
 protected:
     void PeakTracking(float*, long) override {}
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/blocks/dynamics/That2252CapCurrent.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 CThat2252CapCurrent::CThat2252CapCurrent(CProcData& procData, float fFarads, float fAmperes)
     : CHermiteTableLookUp(procData, kPoints, 1)
 {
@@ -34,4 +36,5 @@ CThat2252CapCurrent::CThat2252CapCurrent(CProcData& procData, float fFarads, flo
         c[2] = 3.0f * fRise - 2.0f * fSlope - fNextSlope;
         c[3] = fSlope + fNextSlope - 2.0f * fRise;
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/spectral/TableLookUp.h"
 
+inline namespace vxdsp {
+
 // The timing capacitor of an analogue RMS detector: from the voltage across the logarithmic stage to the step of the
 // capacitor's voltage in one sample. It charges as fast as the diode conducts and discharges by a constant current.
 class CThat2252CapCurrent : public CHermiteTableLookUp
@@ -27,3 +29,4 @@ private:
     float m_aaCells[kPoints][4]; // a cubic between each two points
     float m_fEquilibrium;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CTruePeak::CTruePeak(float fFs, EUse eUse) : m_lPoints(fFs < 50000.0f ? 7 : 3)
 {
     // Sinc through a window. Kaiser's is low enough to see peaks of the highest notes, but makes others up to 0.1 dB
@@ -64,4 +66,5 @@ void CTruePeak::Process(const float* pIn, float* pPeaks, long lFrames) const
         Detect<7>(m_aaEven, m_aaOdd, pIn, pPeaks, lFrames);
     else
         Detect<3>(m_aaEven, m_aaOdd, pIn, pPeaks, lFrames);
+}
 }

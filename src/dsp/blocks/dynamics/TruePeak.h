@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Finds how high a signal goes between its samples, at eight points a sample below 50 kHz and four above
 class CTruePeak
 {
@@ -18,3 +20,4 @@ private:
     long m_lPoints;                                // between two samples
     float m_aaEven[4][kDelay], m_aaOdd[4][kDelay]; // halves of the taps up to the middle
 };
+}

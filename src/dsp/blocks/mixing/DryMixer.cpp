@@ -1,6 +1,8 @@
 #include "dsp/blocks/mixing/DryMixer.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CDryMixer::CDryMixer(CProcData& procData, TAudioBusFormat eFormat, unsigned uInputs, unsigned uOutputs, bool&)
     : CMixNtoM(procData, uInputs, uOutputs, 20.0f, true), m_vMap(uOutputs), m_vOffsets(uOutputs, 1.0f)
 {
@@ -64,4 +66,5 @@ void CDryMixer::Process()
 {
     CMixNtoM::Process();
     m_bSilent = m_fMute == 0.0f && !IsActive();
+}
 }

@@ -3,6 +3,8 @@
 #include "platform/SpeakerLayouts.h"
 #include <span>
 
+inline namespace vxdsp {
+
 // Carries the unprocessed signal of a reverb to its outputs: a map says which input feeds which output. Stereo goes to
 // the speakers of its side, the middle ones get both at half level, and the LFE gets the left.
 class CDryMixer : public CMixNtoM
@@ -28,3 +30,4 @@ private:
     std::vector<float> m_vOffsets;
     TShared<bool> m_bSilent{ false };
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/blocks/mixing/GenXFade.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CGenXFade::CGenXFade(CProcData& procData, int iInputs, int iOutputs, float** ppWork, float fFadeInMs, float fFadeOutMs)
     : CGen(procData), m_iInputs(iInputs), m_iOutputs(iOutputs), m_fFadeInMs(fFadeInMs), m_fFadeOutMs(fFadeOutMs)
 {
@@ -107,4 +109,5 @@ void CGenXFade::Process(long lStride, long lOffset, ICGen** ppNodes)
     if (!bSounds && !bWanted)
         m_bRunning = false;
     m_pOutMixer->Process();
+}
 }

@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Base of nodes that are switched on and off without clicks: the output cross-fades between the subclass's output and
 // the unprocessed input. Once faded out, the subclass is reset and no longer called. Without fade times the subclass
 // gets the owner's buffers directly, SetActive does nothing, and GetActive is always false.
@@ -56,3 +58,4 @@ private:
     TShared<bool> m_bProcessing{ false };
     bool m_bOn = true; // the faders' target
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/blocks/mixing/MixFrames.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static inline void StoreSome(float* p, long lStride, long lCount, TFloat8 v)
 {
     if (lStride == 1 && lCount == 8)
@@ -97,4 +99,5 @@ void MixFrames(std::span<const TMixInput> inputs, long lRow, std::span<float* co
                       : outputs.size() == 2 ? (bStill ? Mix<2, false> : Mix<2, true>)
                                             : (bStill ? Mix<8, false> : Mix<8, true>);
     pMix(inputs, lRow, outputs, frames, fImpose);
+}
 }

@@ -2,6 +2,8 @@
 #include "platform/Lanes.h"
 #include <span>
 
+inline namespace vxdsp {
+
 // One input of a mix. m_pGains: one row for each output, with the gain at the start of every control block and at the
 // end of the last one.
 struct TMixInput
@@ -33,4 +35,5 @@ inline TFloat8 LoadSome(const float* p, long lStride, long lCount)
         if (i < lCount)
             v[i] = p[i * lStride];
     return v;
+}
 }

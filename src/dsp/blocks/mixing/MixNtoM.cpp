@@ -4,6 +4,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 bool CMixNtoM::CNodeLevel::GetLevel(float& fLevel) const
 {
     const float fPending = m_fPending;
@@ -218,4 +220,5 @@ void CMixNtoM::Process()
         for (unsigned o = m_uFirstOutput; o <= m_uLastOutput; ++o)
             if (m_vOutputs[o])
                 Vec::Copy(work(o), m_vOutputs[o], uFrames);
+}
 }

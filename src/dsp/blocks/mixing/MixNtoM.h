@@ -6,6 +6,8 @@
 #include <limits>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A matrix of levels from N inputs to M outputs. Every change glides in a straight line from the level reached, if
 // wished after a delay. Levels may be set on any thread.
 class CMixNtoM : public CGen
@@ -109,3 +111,4 @@ private:
     unsigned m_uResetsDone = 0;
     unsigned m_uFirstInput = 0, m_uLastInput, m_uFirstOutput = 0, m_uLastOutput;
 };
+}

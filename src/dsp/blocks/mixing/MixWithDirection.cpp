@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CMixWithDirection::CMixWithDirection(CProcData& procData, float fRampMs, bool bAdd)
     : CMixNtoM(procData, 2, 2, fRampMs, bAdd)
 {
@@ -23,4 +25,5 @@ void CMixWithDirection::CalcCoeficients()
         SetLevelForInOut(0.5f * fFirst, uSwap, uOut, 0.0f);
         SetLevelForInOut(0.5f * fSecond, 1 - uSwap, uOut, 0.0f);
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/blocks/mixing/MixNtoM.h"
 
+inline namespace vxdsp {
+
 // Mixes left and right, or middle and side, to left and right. The stereo image can be turned and made narrower or
 // wider.
 class CMixWithDirection : public CMixNtoM
@@ -27,3 +29,4 @@ private:
     float m_fDirection = 0.0f, m_fWidth = 1.0f;
     eInputMode m_eMode = eLeftRight;
 };
+}

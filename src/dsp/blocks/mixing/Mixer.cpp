@@ -7,6 +7,8 @@
 #include <utility>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CMixer::CMixer(CProcData& procData, long lInputs, long lOutputs, float const* pfAzimuths) : CGen(procData)
 {
     if (lInputs < 1 || lOutputs < 1 || lOutputs > kMaxOutputs)
@@ -547,4 +549,5 @@ void CMixer::ProcessMoving(long lStride, long lCount, ICGen** ppNodes)
         ArriveAtGains((n + lBlock - 1) / lBlock);
     }
     EndCall();
+}
 }

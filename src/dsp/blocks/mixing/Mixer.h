@@ -6,6 +6,8 @@
 #include "platform/Shared.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Mixes any number of inputs into one to eight outputs, each input with a level, a pan position and, in surround, a
 // spread. The gains are computed once per control block and glide in between. The outputs may be the inputs' buffers.
 // Setters may run on any thread; Start, SetStart, Shutdown and the wiring belong to the processing one.
@@ -226,3 +228,4 @@ private:
     TStill m_Still;
     long m_lWiring = 0; // mixers with the same number have the same buffers
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CScaler::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0 || lIndex == 1)
@@ -47,4 +49,5 @@ void CScaler::Process()
             Vec::RampMul(m_apIn[0] + lFrom, fFirst, fStep, m_apOut[0] + lFrom, Vec::TLen(lLength));
         m_fGain = fTarget;
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Multiplies one or two channels by a gain made of up to three control signals: (factor / divisor) ^ depth * second
 // factor
 class CScaler : public CGen
@@ -26,3 +28,4 @@ private:
     float m_fGain = 0.0f; // reached at the end of the last control block
     TShared<float> m_fDepth{ 1.0f };
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/blocks/mixing/StereoMixer.h"
 #include "dsp/Units.h"
 
+inline namespace vxdsp {
+
 CStereoMixer::CStereoMixer(CProcData& procData, int iChannels, float fRampMs, bool bAdd)
     : CMixNtoM(procData, unsigned(iChannels), 2, fRampMs, bAdd), m_vChannels(size_t(iChannels))
 {}
@@ -29,4 +31,5 @@ void CStereoMixer::CalcCoeffsForChannel(int iChannel)
     const double dLevel = double(c.m_fLevel) * c.m_fPolarity, p = c.m_fPos;
     SetLevelForInOut(float((1.0 - p * p) * dLevel), unsigned(iChannel), 0, 0.0f);
     SetLevelForInOut(float((1.0 - (1.0 - p) * (1.0 - p)) * dLevel), unsigned(iChannel), 1, 0.0f);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/blocks/mixing/MixNtoM.h"
 
+inline namespace vxdsp {
+
 // Mixes channels to a stereo pair, each with a level, a pan and a polarity. Silent until a level is set.
 class CStereoMixer : public CMixNtoM
 {
@@ -21,3 +23,4 @@ private:
 
     std::vector<TChannel> m_vChannels;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kRadians = float(M_PI / 180.0);
 
 CSurroundGain::CSurroundGain(float const* pfAzimuths, float* pfGains, long lChannels, bool bLinearLaw, bool bUnityScale)
@@ -162,4 +164,5 @@ bool CSurroundGain::CalcSurroundGain(float fLevel, float* pfGains)
         Separate(pfGains);
     m_bStale = false;
     return true;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <memory>
 
+inline namespace vxdsp {
+
 // Gains of a ring of loudspeakers for one source on its plane. One speaker may be the centre (azimuth 0) and one the
 // LFE (361 or more), which is never panned. Allocates only at construction; one thread.
 class CSurroundGain
@@ -91,3 +93,4 @@ private:
     bool m_bSeparation = false, m_bLinearLaw, m_bUnityScale;
     TLevelMode m_eLevelMode = kConstantPower;
 };
+}

@@ -2,6 +2,8 @@
 #include "dsp/glide/Glide.h"
 #include "framework/ProcData.h"
 
+inline namespace vxdsp {
+
 // Mixes an effect's wet sound with the dry one. The wet level is the mix; the dry level stays at 1 up to a mix of 0.5,
 // then falls to 0.
 class CWetMix
@@ -38,3 +40,4 @@ private:
     CGlide m_Wet, m_Dry;
     bool m_bStarts = true;
 };
+}

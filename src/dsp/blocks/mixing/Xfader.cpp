@@ -1,6 +1,8 @@
 #include "dsp/blocks/mixing/Xfader.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CXfader::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0 || lIndex == 1)
@@ -50,4 +52,5 @@ void CXfader::Process(long lStride, long lCount, ICGen** ppNodes)
         for (long k = 0, lFrom = 0; lFrom < lFrames; ++k, lFrom += lBlock)
             Blend(pA + lFrom * lStride, pB + lFrom * lStride, pOut + lFrom * lStride, lStride,
                   std::min(lBlock, lFrames - lFrom), [x = pPos[k * lStride]](long) { return x; });
+}
 }

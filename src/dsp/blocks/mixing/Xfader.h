@@ -2,6 +2,8 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Blends two signals by a third: 0 gives the first, 1 the second
 class CXfader : public CGen
 {
@@ -25,3 +27,4 @@ private:
     float* m_pOutput = m_pDummyBuf;
     TShared<long> m_lMode{ 0 };
 };
+}

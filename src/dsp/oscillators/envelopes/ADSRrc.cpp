@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 float CADSRrc::ModFactor(float f)
 {
     f = std::max(f + 3.0f, 0.01f);
@@ -269,4 +271,5 @@ bool CADSRrcFRAttack::SetStart(float fVelocity, bool bRestart)
             f *= fScale;
     }
     return true;
+}
 }

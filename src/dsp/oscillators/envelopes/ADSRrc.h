@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <limits>
 
+inline namespace vxdsp {
+
 // Attack, decay, sustain, release, one value per control block. Attack and release approach a target beyond their end,
 // as a capacitor is charged, and so end in finite time; a decay to a held level never ends. Times are milliseconds.
 class CADSRrc : public CGen
@@ -135,3 +137,4 @@ private:
     float m_fMaxSteps;
     CAlignedBuffer<float> m_vCurve;
 };
+}

@@ -2,6 +2,8 @@
 #include "framework/ControlSteps.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static float Bezier(float p0, float p1, float p2, float p3, float t)
 {
     const double u = 1.0 - double(t), d = t;
@@ -277,4 +279,5 @@ float CBezier::GetValue(float x, float fTolerance) const
         return m_afY[3];
     const float t = FindX([&](float u) { return Bezier(0.0f, m_afX[1], m_afX[2], 1.0f, u); }, x, fTolerance);
     return Bezier(m_afY[0], m_afY[1], m_afY[2], m_afY[3], t);
+}
 }

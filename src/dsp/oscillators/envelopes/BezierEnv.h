@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/Gen.h"
 
+inline namespace vxdsp {
+
 // Attack and decay as Bezier curves in the unit square: x is the time within the segment, y the level. Holds at a point
 // of the decay while the note is held, unless it runs freely.
 class CBezierEnv : public CGen
@@ -90,3 +92,4 @@ public:
 
     float m_afX[4] = { 0.0f, 0.5f, 0.5f, 1.0f }, m_afY[4] = { 0.0f, 0.5f, 0.5f, 1.0f };
 };
+}

@@ -4,6 +4,8 @@
 #include "platform/Convert.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // In place of a time's index: the time of the segment that leads to the target point; the time that is left
 static constexpr long kFromTarget = -1, kSameLength = -2;
 
@@ -962,3 +964,4 @@ template <int D> long TSegEnv<D>::DoGetGraphData(float* const* ppOut, long lMaxP
 
 template class TSegEnv<1>;
 template class TSegEnv<10>;
+}

@@ -4,6 +4,8 @@
 #include <array>
 #include <utility>
 
+inline namespace vxdsp {
+
 // An envelope through up to 20 points, each with one level or with a vector of levels that move together. The time of a
 // point is that of the segment leading to it; time 0 is that of a jump from a loop's end back to its start. Holds at
 // the sustain point, or runs a loop there, until the note ends; may run a second loop in the release. One value per
@@ -288,3 +290,4 @@ public:
         return DoGetGraphData(ppOut, lMaxPoints, lSegment);
     }
 };
+}

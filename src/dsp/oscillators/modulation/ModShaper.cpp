@@ -4,6 +4,8 @@
 #include "platform/Random.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CModShaper::CModShaper(CProcData& procData, long lOutputs, long lBreakpoints)
     : CGen(procData), m_lOutputs(std::clamp(lOutputs, 1L, 20L)), m_lBreakpoints(std::max(lBreakpoints, 1L)),
       m_lActive(m_lBreakpoints), m_vPositions(size_t(m_lBreakpoints)), m_vInvWidths(size_t(m_lBreakpoints)),
@@ -105,4 +107,5 @@ void CModCrackler::Process()
         const float f = x - float(j);
         m_pOutput[i] += m_fIntensity * ((1.0f - f) * m_vValues[j] + f * m_vValues[j + 1]);
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "framework/Gen.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Maps a control value through breakpoints, to up to 20 outputs with values of their own
 class CModShaper : private CGen
 {
@@ -48,3 +50,4 @@ private:
     std::vector<float> m_vValues;
     float m_fLow = 0.0f, m_fInvWidth, m_fIntensity = 0.0f;
 };
+}

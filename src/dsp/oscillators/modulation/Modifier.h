@@ -2,6 +2,8 @@
 #include "framework/ControlSteps.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Adds an offset to a control signal and multiplies it, in either order
 class CModifier : public CGen
 {
@@ -28,3 +30,4 @@ private:
     float *m_pInput = m_pNullBuf, *m_pOutput;
     TShared<float> m_fAdd{ 0.0f }, m_fScale{ 1.0f };
 };
+}

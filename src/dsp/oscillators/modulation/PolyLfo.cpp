@@ -8,6 +8,8 @@
 #include <numbers>
 #include <utility>
 
+inline namespace vxdsp {
+
 // Wraps any phase into -1 to below 1
 static double Wrap(double d)
 {
@@ -631,4 +633,5 @@ long CPolyLfo::GetGraphData(float* pOut, long lPoints, float fRate, float fRando
         fRamp = fRamp >= 1.0f ? -1.0f : fRamp;
     }
     return lPoints;
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/Shared.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Low-frequency oscillator with one value per control block; one node per voice, and a group fills one interleaved
 // buffer
 class CPolyLfo : public CGen
@@ -116,3 +118,4 @@ private:
     bool m_bRecordedPhase = false, m_bRateModUsed = false, m_bNegativeConstant;
     bool m_bSettled = true; // false: the next block begins with a settled state, see Forget
 };
+}

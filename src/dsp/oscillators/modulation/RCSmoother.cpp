@@ -2,6 +2,8 @@
 #include "framework/ControlSteps.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CRCSmoother::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
@@ -43,4 +45,5 @@ void CRCSmoother::Process(long lStride, long lOffset, ICGen** ppNodes)
                 m_pAudioOutput[lOffset + lFrame * lStride] = m_fAudioValue +=
                     fWeight * (fTarget - m_fAudioValue + 1e-10f);
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Smooths the sum of its input and an offset, per control block, per frame, or both. For callers outside the library.
 class CRCSmoother : public CGen
 {
@@ -29,3 +31,4 @@ private:
     TShared<float> m_fControlWeight{ 1.0f }, m_fAudioWeight{ 1.0f };
     TShared<long> m_lResetMode{ 0 };
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Linear pieces over hundredths of the amount
 float CRouter::PitchAmount(float f)
 {
@@ -106,4 +108,5 @@ void CRouter::ProcessFirstStep(long lStride, long lOffset, ICGen** ppNodes)
         static_cast<CRouter*>(ppNodes[i])->ProcessFirstStep(lStride, i, nullptr);
     if (GetUsed())
         Core(1, lStride, ppNodes ? 0 : lOffset, nullptr);
+}
 }

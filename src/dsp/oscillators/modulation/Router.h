@@ -2,6 +2,8 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // One slot of a modulation matrix: a source times an amount, into up to eight destinations. The amount goes from its
 // minimum to its maximum with a second signal, the via; without one it is the minimum. One value per control block.
 // Amounts may be set on any thread.
@@ -65,3 +67,4 @@ private:
     TShared<float> m_fUsedMin{ 0.0f }, m_fUsedMax{ 0.0f };
     TShared<bool> m_bViaInvert{ false };
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 long CSongClock::Begin(long lPosition, long lFrames)
 {
     constexpr double kWholeNote = 61440.0; // ticks
@@ -34,4 +36,5 @@ void CSongClock::Take(long lFrames)
     m_dNextSongTick = m_dSongTick + m_dTicksPerSample * double(lFrames);
     m_dFreeTick = m_dTick + m_dTicksPerSample * double(lFrames);
     m_lNextPosition = m_lPosition + lFrames;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/oscillators/modulation/TempoSync.h"
 
+inline namespace vxdsp {
+
 // The host's song position, exact to the frame, also if the song goes back to its cycle's start within a block
 class CSongClock : protected CTempoClock
 {
@@ -25,3 +27,4 @@ private:
     double m_dSongTick = 0.0, m_dNextSongTick = 0.0, m_dWentBack = 0.0;
     long m_lPosition = 0;
 };
+}

@@ -1,6 +1,8 @@
 #include "dsp/oscillators/modulation/TempoMemory.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CTempoMemory::Clear()
 {
     m_aChanges[m_uNewest = 0] = {};
@@ -59,4 +61,5 @@ double CTempoMemory::CPlace::Excess(double dFrames) const
     if (!m_pMemory || dFrames <= m_dSince)
         return 0.0;
     return m_dFrame - dFrames - m_pMemory->Frame(m_dQuarters - dFrames / m_dQuarter);
+}
 }

@@ -2,6 +2,8 @@
 #include <array>
 #include <cstddef>
 
+inline namespace vxdsp {
+
 // Remembers how long the song's quarter notes were while a sound came in, to find the beats in that sound
 class CTempoMemory
 {
@@ -43,3 +45,4 @@ private:
     size_t m_uNewest = 0;
     double m_dQuarter = 1.0;
 };
+}

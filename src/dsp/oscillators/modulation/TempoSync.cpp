@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr double kWholeNote = 61440.0;    // ticks
 static constexpr double kSampleTolerance = 1e-3; // positions come from rounded tempos
 
@@ -249,4 +251,5 @@ bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame,
         m_lDeferredStep = lIndex; // the step begins between this block's last sample and the next one's first
     }
     return bChanged;
+}
 }

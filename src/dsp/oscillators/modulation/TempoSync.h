@@ -2,6 +2,8 @@
 #include "platform/Shared.h"
 #include <cstdint>
 
+inline namespace vxdsp {
+
 class CMusicalContext;
 
 // Ties periodic modulators to the host's tempo, metre and song position, once per block. A tick is 1 / 15360 quarter
@@ -119,3 +121,4 @@ private:
     long m_lStepTicks = 0, m_lClockOffset = 0, m_lDeferredStep = -1;
     int64_t m_i64LastEndTick = INT64_MAX;
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/synthfilters/circuits/Saturation.h"
 
+inline namespace vxdsp {
+
 template <class V> struct TLadderState
 {
     V s1, s2, s3, s4; // stages
@@ -78,4 +80,5 @@ V LadderSample(V vIn, TLadderState<V>& s, const TC& c, float w, float hw, FTap t
     s.s3 = BoundLadder(n3);
     s.s4 = BoundLadder(n4);
     return c.m_fLevel * vOut;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/synthfilters/circuits/Saturation.h"
 
+inline namespace vxdsp {
+
 template <class V> struct TMS20State
 {
     V g1, g2, k;       // gains of the integrators and of the feedback, of the sample before
@@ -72,4 +74,5 @@ V MS20Sample(V vIn, TMS20State<V>& s, const TC& c, float a, float fLow, float fB
     s.s2 = (s.r2 * d1 * vFeedback) * y + (s.s2 + 2.0f * s.r2 * (f - s.s2));
     s.z -= 2.0f * a * y;
     return c.m_fLevel * y;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/synthfilters/circuits/Saturation.h"
 
+inline namespace vxdsp {
+
 template <class V> struct TOTAState
 {
     V s1, s2, s3, s4; // stages
@@ -68,4 +70,5 @@ template <class V, class TC, class FTap> V OTASample(V vIn, TOTAState<V>& s, con
     s.s3 = 2.0f * y3 - s.s3;
     s.s4 += 2.0f * s.p4 * (y3 - y4);
     return c.m_fLevel * tap(now.x1 - now.h0 * y4, y1, y2, y3, y4);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/LaneLimits.h"
 
+inline namespace vxdsp {
+
 // Parts of the modelled circuits. V is TFloat4 or TFloat8: channels and voices side by side.
 
 // A constant in all lanes
@@ -50,4 +52,5 @@ template <class F> void WithCascadeTap(long lMode, F&& with)
         break;
     default: break;
     }
+}
 }

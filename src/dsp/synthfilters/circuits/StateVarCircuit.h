@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/synthfilters/circuits/Saturation.h"
 
+inline namespace vxdsp {
+
 template <class V> struct TStateVarState
 {
     V s1, s2; // band, low
@@ -142,4 +144,5 @@ V StateVarSample(V vIn, TStateVarState<V>& s, const TC& c, FTap tap)
     s.more = V{};
     return c.m_fLevel * tap([&] { return h; }, [&] { return p * (band.m_vOver / band.m_vUnder); },
                             [&] { return q * (low.m_vOver / low.m_vUnder); });
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/synthfilters/circuits/Saturation.h"
 
+inline namespace vxdsp {
+
 template <class V> struct TSteepState
 {
     V s1[5], s2[5];
@@ -33,4 +35,5 @@ template <bool bHighPass, class V, class TC> V SteepSample(V vIn, TSteepState<V>
         finish(i, vNorm, vNorm * (k * s1 + s.s2[i]) + vInv * vLevel * s1);
     }
     return x * (1.0f / c.m_fDrive);
+}
 }

@@ -1,5 +1,7 @@
 #include "effects/amps/bass/BassAmp2DIFX.h"
 
+inline namespace vxdsp {
+
 CBassAmp2DIFX::CBassAmp2DIFX(float fFs, long lChannels, CBasicFXHost* pHost, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, pHost, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0008f),
       m_Chain(int(lChannels), kDIBoxStages, m_ProcData, true, false), m_Share(CGlide::Frames(25.0f, fFs), 1.0f)
@@ -46,4 +48,5 @@ long CBassAmp2DIFX::OnProcess(TProcessInfo* pInfo)
     for (long c = 0; c < m_lNumOutputs && !share.Is(1.0f); ++c)
         share.Mix(pInfo->m_ppInputs[c], pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames);
     return pInfo->m_lFrames;
+}
 }

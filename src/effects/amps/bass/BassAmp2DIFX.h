@@ -3,6 +3,8 @@
 #include "effects/amps/DIBox.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // The direct box beside a bass amplifier
 class CBassAmp2DIFX final : public CBasicFX
 {
@@ -32,3 +34,4 @@ private:
     bool m_bChanged = true;
     CGlide m_Share; // 1: the box, 0: bypass
 };
+}

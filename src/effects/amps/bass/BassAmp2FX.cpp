@@ -2,6 +2,8 @@
 #include "effects/amps/bass/BassAmp2Params.h"
 #include "framework/Interpolator.h"
 
+inline namespace vxdsp {
+
 CBassAmp2FX::CBassAmp2FX(float fFs, long lChannels, CBasicFXHost* pHost, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, pHost, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0008f),
       m_Preamp(m_ProcData, lChannels), m_Output(int(lChannels), 1, m_ProcData, true, false)
@@ -80,4 +82,5 @@ long CBassAmp2FX::OnProcess(TProcessInfo* pInfo)
     }
     m_Output.Process();
     return pInfo->m_lFrames;
+}
 }

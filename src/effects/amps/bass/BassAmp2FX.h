@@ -2,6 +2,8 @@
 #include "effects/amps/bass/BassAmps.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // The preamp of the bass amplifiers, with their switches
 class CBassAmp2FX final : public CBasicFX
 {
@@ -37,3 +39,4 @@ private:
     float m_afParams[kNumParams] = { 1, 0, 5, 1, 5, 0, 5, 1, 5, 0, 0, 5 };
     bool m_bChanged = true, m_bReset = true;
 };
+}

@@ -1,5 +1,7 @@
 #include "effects/amps/bass/BassAmp2GraphParEQFX.h"
 
+inline namespace vxdsp {
+
 CBassAmp2GraphParEQFX::CBassAmp2GraphParEQFX(float fFs, long lChannels, CBasicFXHost* pHost, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, pHost, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0008f),
       m_Chain(int(lChannels), kBands + kMovingBands, m_ProcData, true, false)
@@ -24,4 +26,5 @@ long CBassAmp2GraphParEQFX::OnProcess(TProcessInfo* pInfo)
 {
     Node_Processing(pInfo, m_ProcData, m_Chain);
     return pInfo->m_lFrames;
+}
 }

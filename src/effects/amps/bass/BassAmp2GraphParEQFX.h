@@ -2,6 +2,8 @@
 #include "effects/amps/ChainStage.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // A graphic equaliser of seven bands, or two parametric bands
 class CBassAmp2GraphParEQFX final : public CBasicFX
 {
@@ -28,3 +30,4 @@ private:
     CBiquadChain m_Chain;
     TChainStage m_aApplied[kBands + kMovingBands];
 };
+}

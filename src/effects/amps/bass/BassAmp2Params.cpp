@@ -1,6 +1,8 @@
 #include "effects/amps/bass/BassAmp2Params.h"
 #include "params/CTRLController.h"
 
+inline namespace vxdsp {
+
 using namespace BassAmp2;
 
 using C = CCTRLController;
@@ -91,4 +93,5 @@ std::span<TParamRow const> BassAmp2Params() { return kParams; }
 std::span<TParamRow const> BassAmp2HostParams(bool bFull)
 {
     return bFull ? std::span<TParamRow const>(kFullParams) : kSimpleParams;
+}
 }

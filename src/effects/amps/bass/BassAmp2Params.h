@@ -1,6 +1,8 @@
 #pragma once
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 // Settings and automation store these numbers
 namespace BassAmp2 {
 enum EBassAmp2Param : int {
@@ -22,3 +24,4 @@ enum ESpeaker : int {
 
 std::span<TParamRow const> BassAmp2Params();
 std::span<TParamRow const> BassAmp2HostParams(bool bFull); // those that differ between desktop and mobile hosts
+}

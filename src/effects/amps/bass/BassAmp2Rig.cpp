@@ -1,5 +1,7 @@
 #include "effects/amps/bass/BassAmp2Rig.h"
 
+inline namespace vxdsp {
+
 CBassAmp2Rig::CBassAmp2Rig(float fFs, long lChannels, CBasicFXHost* pHost, bool bLight)
     : CBasicFX(fFs, lChannels, lChannels, pHost, kMaxFrames), m_Amp(fFs, lChannels, pHost, kMaxFrames),
       m_EQ(fFs, lChannels, pHost, kMaxFrames), m_Compressor(fFs, 0, lChannels, pHost, kMaxFrames, false),
@@ -132,4 +134,5 @@ long CBassAmp2Rig::OnProcess(TProcessInfo* pInfo)
     m_bAmpRests = !bAmp;
     m_bDirectRests = !bDirect;
     return lFrames;
+}
 }

@@ -9,6 +9,8 @@
 #include "effects/distortion/ProconRat.h"
 #include "effects/dynamics/Compressor.h"
 
+inline namespace vxdsp {
+
 // A bass player's rig: an amplifier with equaliser, compressor, power stage, cabinet and microphone, and a direct box
 // beside it. What the mix leaves out isn't processed. The owner sets the devices directly.
 class CBassAmp2Rig final : public CBasicFX
@@ -49,3 +51,4 @@ private:
     CAlignedBuffer<float> m_aDirect[2];
     bool m_bEQBehind = false, m_bAmpRests = false, m_bDirectRests = false;
 };
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace BassAmp2;
 
 using C = CCTRLController;
@@ -68,4 +70,5 @@ void CDEPMacroModelBass::UpdateRequest(long lIndex, long, long lMode, EventSourc
     static_cast<CCTRLMenu*>(pModel)->EnableValue(0.0f, false, true, true); // only enabled while the parts match no rig
     Set(kMix, lModel == kDirectBox ? 100.0f : 0.0f);
     Set(kPage, lModel == kDirectBox);
+}
 }

@@ -11,6 +11,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 using namespace BassAmp2;
 
 using C = CCTRLController;
@@ -358,6 +360,7 @@ void* VXDSPBassAmp2DataSource::editorWithPage(long lPage)
 void* CBassAmp2Shell::MakeViewDataSource(VXDSPViewDataSourceType eType)
 {
     return eType == kViewBassAmp ? new VXDSPBassAmp2DataSource(this) : nullptr;
+}
 }
 
 CPlugInShell* NewInstanceCBassAmp2Shell() { return new CBassAmp2Shell; }

@@ -4,6 +4,8 @@
 #include "framework/TimedIdle.h"
 #include "platform/SyncValues.h"
 
+inline namespace vxdsp {
+
 // Bass Amp Jigsaw: a bass player's rig, each of its devices to choose. Mobile hosts show fewer parameters.
 class CBassAmp2Shell final : public CPlugInShell, public CTimedIdleClient
 {
@@ -82,3 +84,4 @@ private:
     float m_fTone = 0.0f;
     bool m_bNewAmp = false;
 };
+}

@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include "framework/Interpolator.h"
 
+inline namespace vxdsp {
+
 CBassAmpFX::CBassAmpFX(float fFs, long lChannels, CBasicFXHost* pHost)
     : CBasicFX(fFs, lChannels, lChannels, pHost, kMaxFrames), m_ProcData(kMaxFrames, fFs, 0.0008f),
       m_Preamp(m_ProcData, lChannels), m_Compressor(m_ProcData, lChannels), m_EQ(m_ProcData, lChannels),
@@ -53,4 +55,5 @@ long CBassAmpFX::OnProcess(TProcessInfo* pInfo)
     TProcessInfo inPlace(m_lPosition, pInfo->m_lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs);
     m_Speaker.Process(&inPlace);
     return pInfo->m_lFrames;
+}
 }

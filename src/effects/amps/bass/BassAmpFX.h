@@ -6,6 +6,8 @@
 #include "effects/amps/SpeakerAndMicFX.h"
 #include "effects/dynamics/ClipCompressor.h"
 
+inline namespace vxdsp {
+
 // The older bass amplifier: a preamp, a compressor, a tone section, a master level and a cabinet. The owner sets the
 // devices directly, and mutes the output while it switches or exchanges one.
 class CBassAmpFX final : public CBasicFX
@@ -34,3 +36,4 @@ private:
     CGlide m_Master;
     CSoftStart m_Start;
 };
+}

@@ -8,6 +8,8 @@
 #include "params/MenuOf.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum EBassAmpParam : int {
     kMacroTitle = 1, kModel, kPreampTitle, kPreamp, kGain, kTone, kBright, kHFDamp, kExtraLow, kExtraHigh,
@@ -227,6 +229,7 @@ void CBassAmpShell::EngineChange(long lIndex, float fValue)
     case kOutput: return SetOutputGain(GainFromDb(fValue));
     default: return;
     }
+}
 }
 
 CPlugInShell* NewInstanceCBassAmpShell() { return new CBassAmpShell; }

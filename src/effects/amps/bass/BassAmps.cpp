@@ -1,5 +1,7 @@
 #include "effects/amps/bass/BassAmps.h"
 
+inline namespace vxdsp {
+
 using F = TAmpFollower;
 using W = CWaveShaper;
 using enum EAmpHighPass;
@@ -84,3 +86,4 @@ static constexpr TBassAmp kAmps[kNumBassAmps] = {
 };
 
 const TBassAmp* FindBassAmp(long lID) { return lID >= 1 && lID <= kNumBassAmps ? &kAmps[lID - 1] : nullptr; }
+}

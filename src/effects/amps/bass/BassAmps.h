@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/amps/AmpPreamp.h"
 
+inline namespace vxdsp {
+
 // A channel of a bass amplifier
 struct TBassAmp
 {
@@ -17,3 +19,4 @@ struct TBassAmp
 // none.
 const TBassAmp* FindBassAmp(long lID);
 constexpr long kNumBassAmps = 6;
+}

@@ -3,6 +3,8 @@
 #include "framework/Interpolator.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CBassPowerStage::CBassPowerStage(float fFs, long lChannels, CBasicFXHost* pHost, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, pHost, lMaxFrames), m_Amp(fFs, lChannels, lMaxFrames, 4, 7),
       m_ToCabinet(fFs, lChannels, pHost, lMaxFrames, long(128.0f * std::max(fFs / 48000.0f, 1.0f))),
@@ -73,4 +75,5 @@ long CBassPowerStage::OnProcess(TProcessInfo* pInfo)
         out.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames);
     m_ToCabinet.Process(&inPlace);
     return pInfo->m_lFrames;
+}
 }

@@ -3,6 +3,8 @@
 #include "dsp/glide/Glide.h"
 #include "effects/analog/tube/TubePowerAmpFX.h"
 
+inline namespace vxdsp {
+
 // The power amplifier of the bass amplifiers, and a filter for how it and the cabinet influence each other
 class CBassPowerStage final : public CBasicFX
 {
@@ -24,3 +26,4 @@ private:
     long m_lCurve = -1; // the filter's; -1: none yet
     float m_fAmount = -1.0f;
 };
+}

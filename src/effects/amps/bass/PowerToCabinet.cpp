@@ -3,6 +3,8 @@
 #include <array>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr int kPoints = 340; // 0 Hz, then 100 a decade from 20 Hz on
 
 namespace {
@@ -63,4 +65,5 @@ TPowerToCabinet PowerToCabinet(long lAmp, long lCabinet)
 {
     static const TCurves s_Curves = MakeCurves();
     return { s_Curves.m_aFreqs, s_Curves.m_aaaMagnitudes[lAmp][lCabinet] };
+}
 }

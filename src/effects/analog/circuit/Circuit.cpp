@@ -1,6 +1,8 @@
 #include "effects/analog/circuit/Circuit.h"
 #include "effects/analog/circuit/Netlist.h"
 
+inline namespace vxdsp {
+
 CCircuit::CCircuit(char const* pNetlist)
 {
     const KolxRef<__KolxArray> pRows = KolxAdopt(RTSCreateValuesFromText(pNetlist));
@@ -13,4 +15,5 @@ CCircuit::CCircuit(char const* pNetlist)
         m_vElements.push_back(std::move(pElement));
     }
     m_pMatrix = std::make_unique<RTSAdmittanceMatrix>(vElements);
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/analog/circuit/RTSElement.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // A circuit made from its netlist (Netlist.h): owns the elements and the equations over them. std::logic_error tells
 // what is wrong with a netlist.
 class CCircuit
@@ -19,3 +21,4 @@ private:
     std::vector<std::unique_ptr<RTSElement>> m_vElements;
     std::unique_ptr<RTSAdmittanceMatrix> m_pMatrix;
 };
+}

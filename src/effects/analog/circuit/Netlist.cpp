@@ -5,6 +5,8 @@
 #include <charconv>
 #include <string_view>
 
+inline namespace vxdsp {
+
 // The white-space character that the text begins with: its length in bytes, 0 for any other
 static size_t SpaceLength(std::string_view sText, bool& bEndsLine)
 {
@@ -140,4 +142,5 @@ RTSElement* RTSElement::Create(__KolxArray const* pRow)
     throw std::logic_error(!bKnown          ? "unknown identifier"
                            : cLetter == 'P' ? "number of arguments doesn't match an potentiometer element"
                                             : "too few numbers: " + pName->Text());
+}
 }

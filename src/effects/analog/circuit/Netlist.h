@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/Collections.h"
 
+inline namespace vxdsp {
+
 // A netlist describes a circuit, one element a line:
 //
 //     * RC low-pass
@@ -14,3 +16,4 @@
 
 // Answers the rows, each an array of name and numbers, for RTSElement::Create. The caller owns the array.
 __KolxArray* RTSCreateValuesFromText(char const* pText);
+}

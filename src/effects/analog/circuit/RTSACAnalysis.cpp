@@ -3,6 +3,8 @@
 #include "platform/LinearAlgebra.h"
 #include <iostream>
 
+inline namespace vxdsp {
+
 using TComplex = std::complex<double>;
 
 bool RTSAdmittanceMatrix::CancelAnalysis()
@@ -106,4 +108,5 @@ int RTSAdmittanceMatrix::AC_Analysis(std::vector<PlotPoint>& vResults, bool bPri
             return -1;
     }
     return 0;
+}
 }

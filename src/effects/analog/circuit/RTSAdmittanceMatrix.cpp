@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <map>
 
+inline namespace vxdsp {
+
 // Throws unless every node has two terminals or more, and no number is missing
 static void CheckNodes(const std::map<int, int>& terminals)
 {
@@ -112,4 +114,5 @@ void RTSAdmittanceMatrix::Reset()
         p->Reset();
     std::fill(m_vRight.begin(), m_vRight.end(), 0.0);
     std::fill(m_vSolution.begin(), m_vSolution.end(), 0.0);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/analog/circuit/RTSElement.h"
 
+inline namespace vxdsp {
+
 // One point of an analysis: frequency in hertz or time in seconds, and all variables of the circuit, the voltage of
 // node k at k - 1
 struct PlotPoint
@@ -83,3 +85,4 @@ private:
     int m_iOversampling = 0; // of the last preparation
     bool m_bReducedReady = false, m_bPositionsChanged = false;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <climits>
 
+inline namespace vxdsp {
+
 static constexpr double kSmallestPosition = 1e-6; // keeps admittances finite
 
 int NodeNumber(double dNumber)
@@ -97,4 +99,5 @@ void RTSElement4Node1Value::Stamp(std::complex<double>*, std::complex<double>*, 
 void RTSElement4Node1Value::Stamp(double*, double*, unsigned long, double)
 {
     throw std::logic_error("RTSElement4Node1Value: Stamp (real) n/a");
+}
 }

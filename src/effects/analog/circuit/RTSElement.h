@@ -3,6 +3,8 @@
 #include "platform/Collections.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 enum eAnalysisMode { eAnalysisAC = 0, eAnalysisTransient = 1 };
 
 // One part of a circuit. It knows its nodes and its value, and writes itself into the circuit's equations. Any thread
@@ -127,3 +129,4 @@ public:
 };
 
 int NodeNumber(double dNumber); // throws std::logic_error for a number that cannot be a node
+}

@@ -1,6 +1,8 @@
 #include "effects/analog/circuit/RTSPassives.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 RTSSerialRLC::RTSSerialRLC(__KolxString const* pName, const std::vector<double>& vNumbers)
     : RTSElement2Node1Value(pName, vNumbers), m_dInductance(vNumbers.at(3)), m_dCapacitance(vNumbers.at(4))
 {
@@ -91,4 +93,5 @@ void RTSInductor::ReplaceNodes(const std::vector<int>& vRead, const std::vector<
         m_aReducedRead[i] = vRead[aNodes[i]];
         m_aReducedWritten[i] = vWritten[aNodes[i]];
     }
+}
 }

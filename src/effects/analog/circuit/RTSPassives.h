@@ -2,6 +2,8 @@
 #include "effects/analog/circuit/RTSElement.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Resistors, capacitors, inductors and diodes
 
 class RTSResistor final : public RTSElement2Node1Value
@@ -82,3 +84,4 @@ public:
 private:
     int m_aReducedRead[2] = { 0, 0 }, m_aReducedWritten[2] = { 0, 0 };
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/analog/circuit/RTSPotentiometer.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr double kNearTheEnd = 1e-6; // share of the track that always stays on both sides of the wiper
 
 RTSPotentiometerBase::RTSPotentiometerBase(__KolxString const* pName, const std::vector<double>& vNumbers,
@@ -39,4 +41,5 @@ RTSPotentiometerCt::RTSPotentiometerCt(__KolxString const* pName, const std::vec
     if (std::adjacent_find(vSorted.begin(), vSorted.end()) != vSorted.end())
         throw std::logic_error("all nodes must be unique, no shorts allowed with center tapped potentiometer.");
     Start(vNumbers.at(5));
+}
 }

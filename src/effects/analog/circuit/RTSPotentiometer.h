@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/analog/circuit/RTSElement.h"
 
+inline namespace vxdsp {
+
 // Potentiometers. They are linear: for another law, callers map the control to a position.
 
 class RTSPotentiometerBase : public RTSElement
@@ -52,3 +54,4 @@ public:
         add(iCentre, bFirst ? iEnd : iStart, 0.5);
     }
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/LinearAlgebra.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // The circuit in time. Capacitors stand in as voltage sources and inductors as current sources, so the matrix stays the
 // same from step to step while no position changes. Its inverse, cut down to the variables that are read and the
 // equations that are written, is all that the reduced equations need.
@@ -124,4 +126,5 @@ void RTSAdmittanceMatrix::AudioProcess(float* pBuffer, int iFrames, int iOversam
         }
         pBuffer[i] = float(dOutput);
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/analog/circuit/RTSElement.h"
 
+inline namespace vxdsp {
+
 // Sources, controlled sources, and the ideal operational amplifier
 
 class RTSVoltageSrc final : public TSameStamp<RTSVoltageSrc, RTSElement2Node1Value>
@@ -118,3 +120,4 @@ public:
         system.Add(iOutput, iSensed, -Effective());
     }
 };
+}

@@ -3,6 +3,8 @@
 #include <cstdio>
 #include <iostream>
 
+inline namespace vxdsp {
+
 static constexpr double kDuration = 500.0 / 44100.0; // seconds
 
 static void PrintMatrix(const double* p, size_t uRows, size_t uColumns)
@@ -86,4 +88,5 @@ void RTSAdmittanceMatrix::SelfTest(std::vector<PlotPoint>& vResults, bool bPrint
                 std::printf("Error[%d] node:%d : %e\n", int(uStep), int(u), dError);
         }
     }
+}
 }

@@ -3,6 +3,8 @@
 #include <stdexcept>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The equations into which the elements of a circuit write themselves. The matrix lies column after column. Variables
 // and equations count from 1; number 0 is ground, which has neither.
 template <class T> struct TStampSystem
@@ -51,3 +53,4 @@ private:
         return iNumber != 0;
     }
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/analog/circuit/SweepSolver.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr double kExact = 1e-11;       // largest residual of an equation, relative to the sum of its terms
 static constexpr double kStrongEnough = 1e-2; // smallest pivot, relative to the column's strongest entry
 
@@ -191,4 +193,5 @@ bool CSweepSolver::IsExact()
             if (!(size(m_vMissing[i])[iLane] <= kExact * vTerms[i][iLane]))
                 return false;
     return int(m_vPivots.size()) == m_iOrder;
+}
 }

@@ -3,6 +3,8 @@
 #include <complex>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Solves one circuit's equations at many frequencies, four side by side. Only a few entries of such a matrix are not
 // zero, and they are the same ones at every frequency: the order of elimination is found once and kept while results
 // are exact.
@@ -48,3 +50,4 @@ private:
     std::vector<TLanes> m_vMatrix, m_vRight; // as loaded
     std::vector<TLanes> m_vWork, m_vWorkRight, m_vSolution, m_vMissing;
 };
+}

@@ -7,6 +7,8 @@
 #include "framework/PlugInShell.h"
 #include <string>
 
+inline namespace vxdsp {
+
 namespace {
 class CDynConvolverFX final : public CBasicFX
 {
@@ -132,6 +134,7 @@ void CDynConvolverShell::EngineChange(long lIndex, float fValue)
     case kDepth: m_pFX->SetDepth(0.01f * fValue); break;
     case kAngle: m_pFX->IR().SetAngleOffset(fValue / 360.0f); break;
     }
+}
 }
 
 CPlugInShell* NewInstanceCDynConvolverShell() { return new CDynConvolverShell; }

@@ -4,6 +4,8 @@
 #include "platform/Lanes.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 static constexpr float kInaudible = 1e-4f;
 
 CDynIR::CDynIR(CProcData& procData, int iOutputs, bool bAdd, char const* pLoaderName)
@@ -347,4 +349,5 @@ void CDynIR::Process()
     }
     for (size_t c = 0; m_bAdd && c < m_vOutputs.size(); ++c)
         Vec::Add(apSounds[c], m_vOutputs[c].m_pBuffer, m_vOutputs[c].m_pBuffer, Vec::TLen(lFrames));
+}
 }

@@ -8,6 +8,8 @@
 #include "platform/Worker.h"
 #include <mutex>
 
+inline namespace vxdsp {
+
 // Convolves a mono input with an impulse response that moves from sample to sample, as from a turning loudspeaker. The
 // modulation input chooses a place on the cycle of a response set, 0 to 1, and neighbouring responses are blended.
 // Silent until a set is loaded; a new one fades in after the old one has faded out.
@@ -120,3 +122,4 @@ private:
     const CResponseSet* m_pNewest = nullptr; // used by the loader, which alone deletes sets
     CWorker m_Loader;                        // last: everything else is there when it starts
 };
+}

@@ -8,6 +8,8 @@
 #include <cstdio>
 #include <cstring>
 
+inline namespace vxdsp {
+
 namespace {
 struct TSweep
 {
@@ -110,4 +112,5 @@ std::vector<std::vector<float>> LoadHarmonicKernels(const CFileRef& file, int iH
                 vKernel[k] += fShare * vResponses[i][k];
         }
     return vKernels;
+}
 }

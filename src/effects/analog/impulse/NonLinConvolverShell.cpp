@@ -8,6 +8,8 @@
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
 
+inline namespace vxdsp {
+
 namespace {
 class CNonLinConvolverFX final : public CBasicFX
 {
@@ -154,6 +156,7 @@ bool CNonLinConvolverShell::OnSetSettings(void const* pBlob, long lSize, long)
     if (const auto pData = KolxAdopt(pFile); pData && m_File.SetFromBinaryPList(pData.Get(), false))
         m_pFX->IR().LoadIR(m_File);
     return true;
+}
 }
 
 CPlugInShell* NewInstanceCNonLinConvolverShell() { return new CNonLinConvolverShell; }

@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CNonLinIR::CNonLinIR(CProcData& procData, int iChannels)
     : CGen(procData), m_lChannels(iChannels), m_vOutputs(size_t(iChannels), m_pDummyBuf),
       m_Old(size_t(procData.m_lMaxFrames)), m_New(CGlide::Frames(20.0f, procData.m_fFs)),
@@ -205,4 +207,5 @@ void CNonLinIR::Process()
     }
     m_DryDelay.Process();
     m_OutputMixer.Process();
+}
 }

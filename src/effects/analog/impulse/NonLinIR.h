@@ -7,6 +7,8 @@
 #include "platform/FileRef.h"
 #include "platform/Worker.h"
 
+inline namespace vxdsp {
+
 // A device with distortion, from one measurement: the input and its powers are convolved with a kernel each. Silent
 // until a file is loaded. Setters and processing belong to the audio thread, except where it says otherwise.
 class CNonLinIR : public CGen
@@ -67,3 +69,4 @@ private:
     TShared<int> m_iHarmonics{ 5 }, m_iKernels{ 0 };
     CWorker m_Loader; // last: everything else is there when it starts
 };
+}

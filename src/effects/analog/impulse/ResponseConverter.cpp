@@ -1,6 +1,8 @@
 #include "effects/analog/impulse/ResponseConverter.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CResponseConverter::Convert(const float* pIn, long lIn, float* pOut, long lOut, double dPhase)
 {
     m_pIn = pIn;
@@ -17,4 +19,5 @@ unsigned long CResponseConverter::FillBuffer(std::vector<std::vector<float>>& vB
     m_pIn += n;
     m_lLeft -= n;
     return (unsigned long)(n);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/spectral/WavekitSRC.h"
 
+inline namespace vxdsp {
+
 // Brings impulse responses to another sample rate, one after the other, in the best quality
 class CResponseConverter : private CWavekitSRC_DataSource
 {
@@ -19,3 +21,4 @@ private:
     long m_lLeft = 0;
     CWavekitSRC m_Converter;
 };
+}

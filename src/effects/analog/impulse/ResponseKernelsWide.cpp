@@ -1,10 +1,13 @@
 #include "effects/analog/impulse/ResponseKernels.h"
+#if defined(__AVX512F__)
+    #include <immintrin.h>
+#endif
+
+inline namespace vxdsp {
 
 // This file is compiled for processors with registers of 64 bytes; DynIR.cpp checks for them first. Whatever this file
 // defines is local, or the rest of the library might use it as well.
 #if defined(__AVX512F__)
-    #include <immintrin.h>
-
 namespace {
 typedef float TFloat16 __attribute__((vector_size(64)));
 typedef float TFloat16U __attribute__((vector_size(64), aligned(4), may_alias));
@@ -78,3 +81,4 @@ TAddResponse* WideAddResponse(long lStep) { return lStep == 1 ? Add<1> : lStep =
 #else
 TAddResponse* WideAddResponse(long) { return nullptr; }
 #endif
+}

@@ -9,6 +9,8 @@
 #include <cstring>
 #include <vector>
 
+inline namespace vxdsp {
+
 CResponseSet::CResponseSet(long lChannels, long lResponses, long lFrames)
     : m_lChannels(lChannels), m_lResponses(lResponses), m_lFrames(lFrames),
       m_Frames(size_t(lChannels * lResponses * (m_lFrames + kMargin) + kMargin))
@@ -138,4 +140,5 @@ std::unique_ptr<CResponseSet> CResponseSet::Load(const CFileRef& file, float fFs
         pSet->m_fDirection = float(d);
     pSet->m_eStereoMode = StereoMode(*pTop, lChannels);
     return pSet;
+}
 }

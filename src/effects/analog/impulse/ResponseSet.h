@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <memory>
 
+inline namespace vxdsp {
+
 class CFileRef;
 
 // Impulse responses at equal steps along a closed cycle, as a turning loudspeaker's, for one or more channels
@@ -41,3 +43,4 @@ private:
     long m_lAudible = m_lFrames;
     CAlignedBuffer<float> m_Frames;
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/analog/tube/PackedTubeTables.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 void CTubePowerAmp_ASMTable::AddSubTable(float const* pData, unsigned long ulCount, unsigned long ulMinPoints)
 {
     if (!ulCount)
@@ -84,4 +86,5 @@ void ZUDOrarivo_CTubePowerAmp_V2_NEON(TTubePowerAmpKernel* pKernel)
         k.m_pOut[i] = k.m_fOutputGain * (aPlate[0] - aPlate[1]) - k.m_fRest;
     }
     *pKernel = k;
+}
 }

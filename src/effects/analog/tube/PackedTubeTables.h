@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Several tables side by side, so that any four neighbouring entries of any of them are one aligned load of 16 bytes:
 // entries i to i + 3 of table t begin at (i mod 4) planes + (i / 4) groups + 4 t.
 class CTubePowerAmp_ASMTable
@@ -55,3 +57,4 @@ struct TTubePowerAmpKernel
 static_assert(offsetof(TTubePowerAmpKernel, m_aPower) == 128 && offsetof(TTubePowerAmpKernel, m_pIn) == 160);
 
 extern "C" void ZUDOrarivo_CTubePowerAmp_V2_NEON(TTubePowerAmpKernel* pKernel);
+}

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Curves in the form that is read fastest: one load gives a whole segment. A position counts the table's entries;
 // beyond the ends it is held there.
 
@@ -72,3 +74,4 @@ private:
     std::vector<TSegment> m_vSegments;
     float m_fLast;
 };
+}

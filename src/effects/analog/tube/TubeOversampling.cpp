@@ -1,6 +1,8 @@
 #include "effects/analog/tube/TubeOversampling.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr long kPiece = 256; // frames that pass at once: they stay in the processor's cache
 
 static CProcData MakeHighData(const CProcData& base, int iFactor)
@@ -32,4 +34,5 @@ void CTubeOversampling::Reset()
             channel.m_pUp->Reset();
             channel.m_pDown->Reset();
         }
+}
 }

@@ -4,6 +4,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Lets sound pass at a multiple of its sample rate, one channel after the other. At four times the rate and with 2^6
 // taps its latency is 48 frames. COversampler has steeper filters and 57 frames.
 class CTubeOversampling
@@ -49,3 +51,4 @@ private:
     CAlignedBuffer<float> m_High;
     std::vector<TChannel> m_vChannels;
 };
+}

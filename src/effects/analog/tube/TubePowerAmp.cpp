@@ -5,6 +5,8 @@
 #include <stdexcept>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr float kTiny = 1e-10f; // keeps recursions away from denormals
 static constexpr float kPlateGain = 1.169f;
 
@@ -346,4 +348,5 @@ void CTubePowerAmp::RecallResetValues(int iKey)
     }
     for (TChannel& channel : m_vChannels)
         channel.m_Rest = it->second;
+}
 }

@@ -6,6 +6,8 @@
 #include <map>
 #include <memory>
 
+inline namespace vxdsp {
+
 // The output section of a tube amplifier: a phase splitter (12AU7) and a push-pull power stage (6550) with grid current
 // and a bias that follows the level, at a multiple of the sample rate. A pair of shelves around them is the tone
 // control. Setters and processing belong to the audio thread.
@@ -110,3 +112,4 @@ private:
     TKnobs m_Played = Knobs();
     bool m_bRests = false;
 };
+}

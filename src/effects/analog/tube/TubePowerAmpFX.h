@@ -2,6 +2,8 @@
 #include "effects/analog/tube/TubePowerAmp.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // The tube power amplifier as a block effect
 class CTubePowerAmpFX final : public CBasicFX
 {
@@ -23,3 +25,4 @@ private:
     CProcData m_Data;
     CTubePowerAmp m_Amp;
 };
+}

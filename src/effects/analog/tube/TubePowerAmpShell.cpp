@@ -3,6 +3,8 @@
 #include "effects/analog/tube/TubePowerAmpFX.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ETubePowerAmpParam : long {
     kDrive = 1, kInterstage, kBias, kPhaseSplitter, kPowerStage, kBiasInjection, kBiasOffset, kBiasScale, kPostDrive,
@@ -106,6 +108,7 @@ void CTubePowerAmpShell::EngineChange(long lIndex, float fValue)
     case kBiasScale: amp.SetBiasScale(fValue); break;
     case kPostDrive: amp.SetPostDrive(fValue); break;
     }
+}
 }
 
 CPlugInShell* NewInstanceCTubePowerAmpShell() { return new CTubePowerAmpShell; }

@@ -3,6 +3,8 @@
 #include "platform/Forever.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 // Measured curves of the two stages, in volts and, for the coupling capacitors, in the current that charges them
 static constexpr float kPlate1[][2] = {
     { -10, 11.98f }, { -1, 11.97f }, { -0.9f, 11.95f }, { -0.8f, 11.92f }, { -0.7f, 11.85f }, { -0.6f, 11.74f },
@@ -252,4 +254,5 @@ long CTubeProcFX::OnProcess(TProcessInfo* pInfo)
 {
     Node_Processing(pInfo, m_Data, m_Proc);
     return pInfo->m_lFrames;
+}
 }

@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include <span>
 
+inline namespace vxdsp {
+
 // A preamplifier of two triodes with coupling capacitors, at four times the sample rate, for up to eight channels.
 // Instead of the tubes it can send the sound through one curve. Setters and processing belong to the audio thread.
 class CTubeProc final : public CGen
@@ -76,3 +78,4 @@ private:
     CProcData m_Data;
     CTubeProc m_Proc;
 };
+}

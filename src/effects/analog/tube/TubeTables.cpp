@@ -2,6 +2,8 @@
 #include "framework/Interpolator.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Plate voltage of a measured phase splitter over its grid voltage
 static constexpr float kPhaseSplitter[59] = {
     -0.51128f, -0.49980f, -0.48304f, -0.45905f, -0.43174f, -0.40235f, -0.37273f, -0.34364f, -0.31591f, -0.28778f,
@@ -107,4 +109,5 @@ CTubeAmpOutput::CTubeAmpOutput(CProcData& procData) : CHermiteTableLookUp(procDa
         }
     }
     FinalizeTable();
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/spectral/TableLookUp.h"
 
+inline namespace vxdsp {
+
 // The curves of the tube power amplifier, over inputs from -1 to 1. All are complete after construction.
 
 // Grid current: none below 0, then a ramp; mirrored for a negative fSteepness. It charges the coupling capacitor
@@ -74,3 +76,4 @@ public:
     static constexpr int kTables = 14, kPoints = 75;
     explicit CTubeAmpOutput(CProcData& procData);
 };
+}

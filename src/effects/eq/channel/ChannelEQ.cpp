@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kGlideTime = 20.0f; // ms
 static constexpr long kStep = 32;          // frames between the designs of a band that moves
 static constexpr int kNumStages = 14;
@@ -220,4 +222,5 @@ long CChannelEQ::OnProcess(TProcessInfo* pInfo)
     if (m_eTap == kTapBehind)
         Analyze(pInfo->m_ppOutputs, lFrames);
     return 0;
+}
 }

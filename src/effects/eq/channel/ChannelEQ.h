@@ -5,6 +5,8 @@
 #include "dsp/spectral/SpectrumAnalyzerFX.h"
 #include "effects/eq/channel/LinearPhaseEQ.h"
 
+inline namespace vxdsp {
+
 // An equaliser with eight bands and a master gain, in minimum or linear phase. It works on both channels, on one of
 // them, or on their middle or side. Every setting glides. Belongs to the audio thread.
 class CChannelEQ final : public CBasicFX
@@ -75,3 +77,4 @@ private:
     ETap m_eTap = kTapOff;
     float m_aScratch[2][kMaxFrames];
 };
+}

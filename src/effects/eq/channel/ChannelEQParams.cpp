@@ -1,6 +1,8 @@
 #include "effects/eq/channel/ChannelEQParams.h"
 #include "params/CTRLController.h"
 
+inline namespace vxdsp {
+
 using namespace ChannelEQ;
 
 using C = CCTRLController;
@@ -133,3 +135,4 @@ constexpr TParamRow kChannelEQWindow[1] = {
       { .flags = kShown | C::kFlagUnrestricted, .sharedMenu = kWindows } },
 };
 constexpr TParamRow kChannelEQWindowFixed[1] = { { kEQWindowType, EParamKind::Fix, "", "", "", 0, 0, 0, 1 } };
+}

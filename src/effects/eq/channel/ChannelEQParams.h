@@ -2,6 +2,8 @@
 #include "effects/eq/channel/EQBands.h"
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 // Settings and automation store these numbers
 namespace ChannelEQ {
 enum EChannelEQParam : int {
@@ -25,3 +27,4 @@ extern const TParamRow kChannelEQViewParams[5]; // not in the simplified hosts
 extern const TParamRow kChannelEQViewFixed[3];  // in place of kChannelEQViewParams in the simplified hosts
 extern const TParamRow kChannelEQStereoParams[1], kChannelEQMonoFixed[1];
 extern const TParamRow kChannelEQWindow[1], kChannelEQWindowFixed[1];
+}

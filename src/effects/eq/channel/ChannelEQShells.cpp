@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using TValue = CPlugInShell::EFaderRestrictions::TValue;
 
 static constexpr long kBandsAndGain[] = { 1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17,
@@ -132,6 +134,7 @@ private:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCChannelEQShell() { return new CChannelEQShell; }
 CPlugInShell* NewInstanceCLinearEQShell() { return new CLinearEQShell; }

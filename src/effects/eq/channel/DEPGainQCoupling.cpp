@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static constexpr float kProportional = 10.0f, kCutFactor = 3.0f;
@@ -114,4 +116,5 @@ bool CDEPGainQCoupling::MouseRequest(long lIndex, bool bDown)
     if (C* pQFactor = pSet ? Watched(pSet->m_iQFactor) : nullptr)
         pQFactor->ChangeMouseState(bDown, this, lIndex);
     return true;
+}
 }

@@ -2,6 +2,8 @@
 #include "params/DEPDependency.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // Makes peaks narrower the more they boost or cut: the Q that is heard ("real Q") is the Q-Factor times a scale that
 // depends on the gain. The Q-Factor follows when the heard Q is set, and when the coupling changes, so that the sound
 // stays.
@@ -44,3 +46,4 @@ private:
     TShared<float> m_fStrength{ 0.0f }, m_fAsymmetry{ 1.0f };
     std::vector<TSet> m_vSets;
 };
+}

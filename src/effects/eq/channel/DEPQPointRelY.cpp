@@ -1,6 +1,8 @@
 #include "effects/eq/channel/DEPQPointRelY.h"
 #include "effects/eq/channel/VariEQBaseShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CDEPQPointRelY::CDEPQPointRelY(CVariEQBaseShell* pShell, long lBand, long lHandle, std::initializer_list<long> vWatched)
@@ -16,4 +18,5 @@ void CDEPQPointRelY::UpdateRequest(long, long, long, EventSource)
 {
     if (C* pHandle = Watched(0))
         pHandle->SetValue(m_pEQ->GetHandleY(m_lBand));
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
+inline namespace vxdsp {
+
 class CVariEQBaseShell;
 
 // Keeps the height of a band's handle on the graph at the level that the band has at its own frequency. That level does
@@ -15,3 +17,4 @@ private:
     CVariEQBaseShell* m_pEQ;
     long m_lBand;
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/eq/channel/EQBands.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 TEQSections SectionsOfEQBand(long lBand, TEQBand const& band)
 {
     TEQSections sections;
@@ -68,4 +70,5 @@ void CEQGrid::SetRate(double dFs)
 void CEQGrid::Multiply(long lBand, TEQBand const& band, float* pMagnitudes) const
 {
     ::Multiply(lBand, band, m_dFs, m_vSines.data(), pMagnitudes, Count());
+}
 }

@@ -3,6 +3,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The eight bands of the channel equalisers, in the order of the filters
 enum EEQBand : long {
     kEQLowCut,
@@ -60,3 +62,4 @@ private:
     std::vector<double> m_vSines;
     double m_dFs = 0.0;
 };
+}

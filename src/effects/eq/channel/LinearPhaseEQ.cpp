@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kFFTOrder = 10;
 
 // 85 to 93 ms at all usual rates
@@ -28,4 +30,5 @@ void CLinearPhaseEQ::Design()
     for (long b = 0; b < kNumEQBands; ++b)
         m_Grid.Multiply(b, bands[b], m_vMagnitudes.data());
     m_Filter.GetFilter()->SetIR(m_Design.Length(), m_Design.LinearPhase(m_vMagnitudes.data()), false);
+}
 }

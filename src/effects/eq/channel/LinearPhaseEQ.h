@@ -5,6 +5,8 @@
 #include "platform/HandOver.h"
 #include "platform/Worker.h"
 
+inline namespace vxdsp {
+
 // Plays the bands' curve in linear phase. A thread of its own designs the response, which is then faded in.
 class CLinearPhaseEQ
 {
@@ -32,3 +34,4 @@ private:
     std::vector<float> m_vMagnitudes;
     CWorker m_Designer{ "Linear Phase EQ", [this] { Design(); } }; // last, so that it ends first
 };
+}

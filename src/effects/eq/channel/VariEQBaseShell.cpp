@@ -6,6 +6,8 @@
 #include "platform/Preferences.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace ChannelEQ;
 
 using C = CCTRLController;
@@ -204,4 +206,5 @@ void CVariEQBaseShell::OnExecute(TProcessInfo* pInfo)
     m_pFX->SetAnalyzer(m_pAnalyzer.get(),
                        bListens ? CChannelEQ::ETap(long(CtrlValue(kEQAnalyzerPosition))) : CChannelEQ::kTapOff);
     m_pFX->Process(pInfo);
+}
 }

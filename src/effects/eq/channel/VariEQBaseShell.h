@@ -3,6 +3,8 @@
 #include "effects/eq/channel/ChannelEQParams.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 // What distinguishes the plug-ins of the channel equaliser
 struct TVariEQModel
 {
@@ -108,3 +110,4 @@ private:
     TShared<bool> m_abBandDirty[kNumEQBands], m_bGraphDirty{ false }; // what the editor has to draw again
     long m_lQuietTicks = 0;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kWarp = 1.4f; // how much the warped scale stretches small gains
 
 float CVariEQBaseShell::Freq2RelX(float fHz) { return std::log10(fHz / 20.0f) / 3.0f; }
@@ -151,4 +153,5 @@ bool CVariEQBaseShell::MakeAnalyzerPath(bool bOther, std::vector<float>& vX, std
     }
     Emit(1.1f, kBelow);
     return true;
+}
 }

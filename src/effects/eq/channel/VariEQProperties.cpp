@@ -5,6 +5,8 @@
 #include <functional>
 #include <string>
 
+inline namespace vxdsp {
+
 using namespace ChannelEQ;
 
 using TDictionary = KolxRef<__KolxDictionary>;
@@ -214,4 +216,5 @@ void CVariEQBaseShell::UserIdle()
         }
     if (bChanged)
         Tell(kPathAll);
+}
 }

@@ -3,6 +3,8 @@
 #include "params/ScaleControllers.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using namespace ChannelEQ;
 
 using C = CCTRLController;
@@ -143,4 +145,5 @@ bool CVariEQBaseShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>&
         vOut.push_back(event);
     }
     return true;
+}
 }

@@ -1,6 +1,8 @@
 #include "effects/eq/match/DEPButtonOnSetsMenu.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CDEPButtonOnSetsMenu::CDEPButtonOnSetsMenu(CPlugInShell* pShell, long lMenu, float fEntry)
@@ -25,4 +27,5 @@ void CDEPButtonOnSetsMenu::UpdateRequest(long lIndex, long lPosition, long lMode
     for (TButton const& button : m_vButtons)
         if (IsWatched(button.m_iWatched, lIndex) && lPosition == button.m_lOn && Watched(0))
             Watched(0)->SetFaderPosition(m_lEntry, C::kModeHost, this, lIndex, eSource, false);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
+inline namespace vxdsp {
+
 // Switching a button on chooses an entry of a menu, except while a setting is loaded
 class CDEPButtonOnSetsMenu final : public CDEPDependency
 {
@@ -18,3 +20,4 @@ private:
     long m_lEntry = 0;
     std::vector<TButton> m_vButtons;
 };
+}

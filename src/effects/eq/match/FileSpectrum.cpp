@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr long kPiece = 8192, kRead = 16 * kPiece; // frames
 
 struct CFileSpectrum::TFile
@@ -136,4 +138,5 @@ bool CFileSpectrum::Idle(TResult& result)
         result = std::move(m_Result);
     Stop();
     return true;
+}
 }

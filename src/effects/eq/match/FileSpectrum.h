@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 class CWorker;
 
 // The average spectrum of a sound file, found on a thread of its own. All calls belong to the main thread.
@@ -49,3 +51,4 @@ private:
     double m_dLastTold = 0.0;
     std::unique_ptr<CWorker> m_pReader;
 };
+}

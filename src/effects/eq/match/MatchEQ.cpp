@@ -5,6 +5,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr long kFFTOrder = 10;
 static constexpr float kResolution = 12.0f; // Hz
 static constexpr float kLowestHz = 20.0f;
@@ -341,4 +343,5 @@ long CMatchEQFX::OnProcess(TProcessInfo* pInfo)
     if (m_bAnalyzes && bBehind)
         Analyze(pInfo->m_ppInputs, pInfo->m_ppOutputs, lFrames, lLearning);
     return 0;
+}
 }

@@ -7,6 +7,8 @@
 #include "effects/eq/match/FileSpectrum.h"
 #include "effects/eq/match/MatchEQGrid.h"
 
+inline namespace vxdsp {
+
 // Gives a sound the average spectrum of another one. Both spectra are learnt from what plays, from files, or handed in;
 // their smoothed difference becomes a filter for each channel, which users may modify by hand.
 //
@@ -187,3 +189,4 @@ public:
     using CMatchEQFX::CMatchEQFX;
     void Smooth(float fWidth, long lCount, float const* pHz, float const* pIn, float* pOut) const override;
 };
+}

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kSilence = -140.0f; // dB; lower levels count as not learnt
 
 void CMatchEQFX::Average(TCurves const& curves, TCurve& mean)
@@ -461,4 +463,5 @@ void CMatchEQFX::FadeExtremesFromCurrent(float fThreshold, float* pHz, float fOu
     pHz[1] = Point(float(lLow) + PerSemitone() * fInner);
     pHz[2] = Point(float(lHigh) - PerSemitone() * fInner);
     pHz[3] = Point(float(lHigh) + PerSemitone() * fOuter);
+}
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static long CountUpTo(float fHz, float fMinHz, long lPerDecade)
 {
     return long(std::floor(std::log10(fHz / fMinHz) * float(lPerDecade))) + 2;
@@ -42,4 +44,5 @@ void CMatchEQGrid::FromBins(float const* pBins, long lOrder, float fFs, float co
         pOut[i] = lStart < lEnd ? *std::max_element(pBins + lStart, pBins + lEnd) : pBins[lTop];
         lStart = lEnd;
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+inline namespace vxdsp {
+
 // The frequencies of all match EQ spectra: 0 Hz, then evenly spaced in octaves up to Nyquist
 class CMatchEQGrid
 {
@@ -24,3 +26,4 @@ private:
     long m_lUpTo20k;
     float m_fPerSemitone;
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/eq/match/MatchEQParams.h"
 #include "params/CTRLController.h"
 
+inline namespace vxdsp {
+
 using namespace MatchEQ;
 
 using C = CCTRLController;
@@ -77,3 +79,4 @@ constexpr TParamRow kMatchEQParams[30] = {
     { kMatchReferenceActions, EParamKind::Menu,   "Reference Actions",       "Ref Actions",     "",   0,   0,   0,    0,     "%f", { .flags = kButton, .sharedMenu = kReferenceActions } },
     { kMatchCurrentActions,   EParamKind::Menu,   "Current Material Actions", "Crnt Actions",   "",   0,   0,   0,    0,     "%f", { .flags = kButton, .sharedMenu = kCurrentActions } },
 };
+}

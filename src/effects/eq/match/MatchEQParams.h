@@ -1,6 +1,8 @@
 #pragma once
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 // Settings and automation store these numbers; those from 101 on are not saved
 namespace MatchEQ {
 enum EMatchEQParam : int {
@@ -27,3 +29,4 @@ enum EMatchEQSpectrumAction : long {
 } // namespace MatchEQ
 
 extern const TParamRow kMatchEQParams[30]; // all but those for frequencies, channels and the LFE
+}

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using M = CMatchEQFX;
 using TDictionary = KolxRef<__KolxDictionary>;
 
@@ -208,4 +210,5 @@ void CMatchEQShell::UserIdle()
         m_bHostState = bState;
         TellProperty(kHostState);
     }
+}
 }

@@ -5,6 +5,8 @@
 #include "platform/Host.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using M = CMatchEQFX;
 
@@ -106,4 +108,5 @@ void CMatchEQShell::SpectrumFromSound(long lSpectrum, CFileRef const& file, bool
     m_sFileName = aName;
     CtrlSetValue(kMatchView, float(lSpectrum + kViewReference));
     TellProperty(kReferenceProgress + lSpectrum);
+}
 }

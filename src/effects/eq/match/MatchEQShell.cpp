@@ -11,6 +11,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace MatchEQ;
 
 using C = CCTRLController;
@@ -368,6 +370,7 @@ void CMatchEQShell::AllowActions()
             Menu(i)->EnableValue(float(l), bAllowed && (l != kSpectrumPaste || m_bCanPaste), false, false);
         BroadcastParameterMenuItemsChange(i, nullptr, true);
     }
+}
 }
 
 CPlugInShell* NewInstanceCMatchEQShell() { return new CMatchEQShell; }

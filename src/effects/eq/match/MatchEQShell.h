@@ -4,6 +4,8 @@
 #include "framework/PlugInShell.h"
 #include "platform/Worker.h"
 
+inline namespace vxdsp {
+
 // Match EQ as a plug-in. Settings and editor properties are files of their own.
 class CMatchEQShell final : public CPlugInShell
 {
@@ -108,3 +110,4 @@ private:
 
     std::unique_ptr<CWorker> m_pWorker; // last, so that it ends first
 };
+}

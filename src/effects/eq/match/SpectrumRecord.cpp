@@ -3,6 +3,8 @@
 #include "effects/eq/match/SpectrumRecord.h"
 #include "framework/StoredSetting.h"
 
+inline namespace vxdsp {
+
 using M = CMatchEQFX;
 
 void AddSpectrumRecord(CStoredSetting& setting, uint32_t uTag, M::CSpecData const& spectrum)
@@ -31,4 +33,5 @@ std::unique_ptr<M::CSpecData> ReadSpectrumRecord(CChunkReader& reader, uint32_t 
     for (long c = 0; c < lChannels; ++c)
         reader.ReadFloatBuffer(pSpectrum->m_avSpectra[c].data(), uPoints);
     return pSpectrum;
+}
 }

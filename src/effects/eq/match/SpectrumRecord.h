@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/eq/match/MatchEQ.h"
 
+inline namespace vxdsp {
+
 class CChunkReader;
 class CStoredSetting;
 
@@ -10,3 +12,4 @@ inline constexpr uint32_t kSpectrumTags[CMatchEQFX::kNumSpectra] = { 0x544D4D53,
 void AddSpectrumRecord(CStoredSetting& setting, uint32_t uTag, CMatchEQFX::CSpecData const& spectrum);
 // Reads the first record with that tag; null if there is none or if it is damaged
 std::unique_ptr<CMatchEQFX::CSpecData> ReadSpectrumRecord(CChunkReader& reader, uint32_t uTag);
+}

@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr EBiquadType kTypes[] = { eBQLowShelf1,  eBQPeak,      eBQPeak,      eBQPeak,
                                           eBQHighShelf1, eBQLowShelf2, eBQHighShelf2 };
 static constexpr int kNumTypes = int(std::size(kTypes));
@@ -93,4 +95,5 @@ void CFatEQ::GetResponse(const float* pfHz, float* pfOut, long lCount)
             cut.m_pPass->FrequencyResponse(pfOut, pfOut, vSinCos.data(), lCount);
     for (long i = 0; i < lCount; ++i)
         pfOut[i] = DbFromGain(m_Level.Target() * pfOut[i]);
+}
 }

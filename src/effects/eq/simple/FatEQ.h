@@ -4,6 +4,8 @@
 #include "dsp/glide/Glide.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Five bands and a master level. The outer bands can be shelves or cuts, the second and the fourth peaks or shelves;
 // the third is a peak. Bands fade when they are switched.
 class CFatEQ final : public CBasicFX
@@ -49,3 +51,4 @@ private:
     std::vector<CAlignedBuffer<float>> m_vWet;
     std::vector<float*> m_vpWet;
 };
+}

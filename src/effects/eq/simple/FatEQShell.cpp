@@ -1,6 +1,8 @@
 #include "effects/eq/simple/FatEQ.h"
 #include "framework/GraphShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EFatEQParam : int {
     kBand1 = 1, kMode1, kFrequency1, kOrder1, kGain1, kBand2, kMode2, kFrequency2, kQ2, kGain2, kBand3,
@@ -126,5 +128,6 @@ private:
     std::unique_ptr<CFatEQ> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCFatEQShell() { return new CFatEQShell; }

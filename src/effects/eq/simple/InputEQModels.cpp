@@ -1,6 +1,8 @@
 #include "effects/eq/simple/InputEQModels.h"
 #include <charconv>
 
+inline namespace vxdsp {
+
 static constexpr TInputModel kModels[] = {
     { 1, "Flat", "Flat", {} },
     { 2, "Generic", "Generic", { { 0, 30, 0.7f, 0 }, { 1, 68, 1.1f, 4 }, { 3, 490, 1, -2 }, { 5, 4150, 1.8f, -5 }, { 6, 8200, 0.7f, 2 }, { 7, 15600, 0.7f, 0 } } },
@@ -71,4 +73,5 @@ TInputsOfDevice InputModelsOfDevice(std::string_view sDevice)
             return device.m_Inputs;
     }
     return {};
+}
 }

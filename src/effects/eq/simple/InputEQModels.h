@@ -2,6 +2,8 @@
 #include <span>
 #include <string_view>
 
+inline namespace vxdsp {
+
 struct TInputBand
 {
     int m_iBand;
@@ -22,3 +24,4 @@ struct TInputsOfDevice
     long m_lMic = 1, m_lLine = 1;
 };
 TInputsOfDevice InputModelsOfDevice(std::string_view sDevice);
+}

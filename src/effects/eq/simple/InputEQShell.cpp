@@ -5,6 +5,8 @@
 #include "params/CTRLMenu.h"
 #include "platform/PlatformConfig.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EInputEQParam : int { kInput = 1, kModel = 3, kDevice, kNumParams };
 enum EInput : int { kInputOff, kBuiltInMic, kLineIn };
@@ -122,5 +124,6 @@ private:
     std::unique_ptr<CBiquadChainFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCInputEQShell() { return new CInputEQShell; }

@@ -2,6 +2,8 @@
 #include "dsp/filters/FirstOrderPass.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ECutParam : int { kMissingParam = 1, kCutFrequency };
 enum EPassParam : int { kFrequency = 1, kOrder, kSmoothing };
@@ -108,6 +110,7 @@ static constexpr TPass kLowPass = { "Low Pass Filter",
                                     kFrequency,
                                     kOrder,
                                     kSmoothing };
+}
 
 CPlugInShell* NewInstanceCHiPassEQShell() { return new CPassShell(kLowCut); }
 CPlugInShell* NewInstanceCLoPassEQShell() { return new CPassShell(kHighCut); }

@@ -2,6 +2,8 @@
 #include "dsp/filters/BiquadChainFX.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ESimpleEQParam : int { kGain = 1, kFrequency, kQ };
 enum EVovorEQParam : int {
@@ -123,6 +125,7 @@ static constexpr TSimpleEQ kParametric = { "Parametric EQ",   "ParEQ",  "equaliz
 static constexpr TSimpleEQ kVovor = { "Vovor EQ", "AspEQ",      "equalizer: bass, middle, treble",
                                       174,        kVovorParams, kVovorBands };
 static constexpr TSimpleEQ kDJ = { "DJ EQ", nullptr, "takes out bass, middle or treble", 167, kDJParams, kDJBands };
+}
 
 CPlugInShell* NewInstanceCHiShelfShell() { return new CSimpleEQShell(kHighShelf); }
 CPlugInShell* NewInstanceCLoShelfShell() { return new CSimpleEQShell(kLowShelf); }

@@ -1,6 +1,8 @@
 #include "dsp/filters/SingleBandBiquadChain.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ESingleBandParam : int { kMode = 1, kFrequency, kSlope, kGain, kQ, kShelfQ, kNumParams };
 } // namespace
@@ -74,5 +76,6 @@ private:
     std::unique_ptr<CSingleBandBiquadChainFX> m_pFX;
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCSingleBandEQShell() { return new CSingleBandEQShell; }

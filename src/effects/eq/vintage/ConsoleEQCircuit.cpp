@@ -1,6 +1,8 @@
 #include "effects/analog/circuit/Circuit.h"
 #include "effects/eq/vintage/VintageCircuits.h"
 
+inline namespace vxdsp {
+
 static constexpr char kNetlist[] = R"(
     * Controls
     Ptreble   4  3  13  10e3  0.5
@@ -106,3 +108,4 @@ static void Set(CCircuit& circuit, const float* p)
 }
 
 const TPassiveModel kConsoleEQ = { kNetlist, Set, { 0, 0, 0.36f, 0, 35, 0, 50, 0, 1, 1 } };
+}

@@ -1,5 +1,7 @@
 #include "effects/eq/vintage/VintageEQShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EConsoleEQParam : int {
     kHighGain = 1, kMidGain, kMidFreq, kLowGain, kLowFreq, kLowCut, kHighOn, kMidOn, kLowOn, kLowCutOn,
@@ -60,5 +62,6 @@ static const TVintageEQ kVintageConsoleEQ = {
     "Vintage Console EQ", "Cnsl EQ", "equalizer of a mixing desk, with drive", 286, kConsoleEQ, kParams, kControls, kNumParams,
     kPhase, kOutputMode, kDrive, kVolume, kOn, 0
 };
+}
 
 CPlugInShell* NewInstanceCVintageConsoleEQShell() { return new CVintageEQShell(kVintageConsoleEQ); }

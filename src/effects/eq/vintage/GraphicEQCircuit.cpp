@@ -1,6 +1,8 @@
 #include "effects/analog/circuit/Circuit.h"
 #include "effects/eq/vintage/VintageCircuits.h"
 
+inline namespace vxdsp {
+
 // Each fader connects its resonant circuit to the input or into the feedback of one of two amplifiers
 static constexpr char kNetlist[] = R"(
     * The bands in order: the odd ones belong to the first amplifier, the even ones to the second
@@ -49,3 +51,4 @@ static void Set(CCircuit& circuit, const float* p)
 }
 
 const TPassiveModel kGraphicEQ = { kNetlist, Set, { 0.5f, 0.5f, 0.5f, 0.5f, 0.5f, 0.5f, 0.5f, 0.5f, 0.5f, 0.5f, 1 } };
+}

@@ -3,6 +3,8 @@
 #include "platform/MainLoop.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr int kBands = 10; // from the highest down
 namespace {
 enum EGraphicEQParam : int { kPhase = kBands + 1, kDetune, kOutputMode, kDrive, kIn, kVolume, kNumParams };
@@ -120,5 +122,6 @@ private:
     TShared<bool> m_bNewNames{ false };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCVintageGraphicEQShell() { return new CVintageGraphicEQShell; }

@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include "framework/Interpolator.h"
 
+inline namespace vxdsp {
+
 using P = CMBWaveShaperFX;
 
 namespace {
@@ -142,4 +144,5 @@ void COutputDrive::Process(TProcessInfo* pInfo)
         if (bClean)
             clean.Add(m_vClean[c].data(), pInfo->m_ppOutputs[c], lFrames);
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/distortion/MBWaveShaperFX.h"
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 // The output stage of the vintage equalisers: saturation in three bands with three characters, or none. Works in place.
 // The saturator only runs while it is heard.
 class COutputDrive
@@ -48,3 +50,4 @@ private:
     std::vector<CAlignedBuffer<float>> m_vClean;
     bool m_bRests = false; // the saturator was reset since it last ran
 };
+}

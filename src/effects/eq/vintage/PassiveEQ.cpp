@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CPassiveEQFX::CPassiveEQFX(float fFs, long lMaxFrames, long lInputs, long lOutputs, bool bKeepCurve,
                            TPassiveModel const* pModel)
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, std::min(lMaxFrames, 512L)), m_Drive(fFs, lOutputs, m_lMaxFrames),
@@ -167,4 +169,5 @@ long CPassiveEQFX::OnProcess(TProcessInfo* pInfo)
     Node_Processing(pInfo, m_ProcData, m_Convolver);
     m_Drive.Process(pInfo);
     return pInfo->m_lFrames;
+}
 }

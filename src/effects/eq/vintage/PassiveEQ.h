@@ -6,6 +6,8 @@
 #include <complex>
 #include <mutex>
 
+inline namespace vxdsp {
+
 class CCircuit;
 
 // An equaliser as a circuit: its netlist, and what its controls do to it
@@ -89,3 +91,4 @@ private:
 
     std::unique_ptr<CWorker> m_pWorker; // last: it ends first
 };
+}

@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EMidRangeEQParam : int { kLoPeak = 1, kLoPeakFreq, kDip, kDipFreq, kDipQ, kHiPeak, kHiPeakFreq, kNumParams };
 } // namespace
@@ -43,5 +45,6 @@ public:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCPultecMEQ_Shell() { return new CPultecMEQ_Shell; }

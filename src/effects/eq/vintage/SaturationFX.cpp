@@ -1,5 +1,7 @@
 #include "effects/eq/vintage/SaturationFX.h"
 
+inline namespace vxdsp {
+
 CSaturationFX::CSaturationFX(float fFs, long lChannels, long lMaxFrames)
     : CPassiveEQFX(fFs, lMaxFrames, lChannels, lChannels, false)
 {
@@ -37,4 +39,5 @@ void CSaturationFX::SetDriveMode(float fMode)
 long CSaturationFX::OnProcess(TProcessInfo* pInfo)
 {
     return m_lType == 0 ? CPassiveEQFX::OnProcess(pInfo) : pInfo->m_lFrames;
+}
 }

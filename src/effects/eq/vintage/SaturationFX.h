@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/eq/vintage/PassiveEQ.h"
 
+inline namespace vxdsp {
+
 // The output drive of the vintage equalisers without an equaliser, in place. It is type 0; with any other type the
 // sound passes unchanged.
 class CSaturationFX final : public CPassiveEQFX
@@ -18,3 +20,4 @@ private:
     long m_lType = 0;
     float m_fDrive = 0.0f, m_fVolume = 0.0f;
 };
+}

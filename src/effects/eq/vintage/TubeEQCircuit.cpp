@@ -1,6 +1,8 @@
 #include "effects/analog/circuit/Circuit.h"
 #include "effects/eq/vintage/VintageCircuits.h"
 
+inline namespace vxdsp {
+
 static constexpr char kNetlist[] = R"(
     * Program equaliser
     Uin       1  0  1
@@ -127,3 +129,4 @@ static void Set(CCircuit& circuit, const float* p)
 }
 
 const TPassiveModel kTubeEQ = { kNetlist, Set, { 0, 0, 20, 0, 20000, 0, 1000, 1, 1, 0, 200, 0, 200, 0, 0, 1500, 1 } };
+}

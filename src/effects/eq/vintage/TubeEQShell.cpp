@@ -1,5 +1,7 @@
 #include "effects/eq/vintage/VintageEQShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ETubeEQParam : int {
     kProgram = 1,
@@ -89,5 +91,6 @@ static const TVintageEQ kVintageTubeEQ = {
     "Vintage Tube EQ", "Tube EQ", "equalizer with tubes: warm bass, soft highs", 284, kTubeEQ, kParams, kControls, kNumParams,
     kPhase, kOutputMode, kDrive, kVolume, 0, 0
 };
+}
 
 CPlugInShell* NewInstanceCVintageTubeEQShell() { return new CVintageEQShell(kVintageTubeEQ); }

@@ -2,6 +2,8 @@
 #include "effects/eq/vintage/PassiveEQ.h"
 #include "framework/Interpolator.h"
 
+inline namespace vxdsp {
+
 // The circuits of the vintage equalisers. The controls count from CPassiveEQFX::kModel.
 
 // A passive program equaliser with its amplifier, then a passive one for the middle. Knobs 0 to 10, or 0 to 1 where the
@@ -32,4 +34,5 @@ extern const TPassiveModel kConsoleEQ;
 template <int N> float BetweenPoints(const float (&aX)[N], const float (&aY)[N], float x)
 {
     return CInterpolator::GetInterpolatedValue(aX, aY, N, x);
+}
 }

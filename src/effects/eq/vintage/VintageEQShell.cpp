@@ -1,5 +1,7 @@
 #include "effects/eq/vintage/VintageEQShell.h"
 
+inline namespace vxdsp {
+
 CVintageEQShell::CVintageEQShell(TVintageEQ const& eq) : CPlugInShell(eq.m_pName, eq.m_pShortName, nullptr, 0), m_EQ(eq)
 {
     SetPluginInfo(EPlugInID(eq.m_lID), m_bSimplifyPlugInsForSXdeskoOS ? kHasEditor | kNotOffered : long(kHasEditor),
@@ -50,4 +52,5 @@ void CVintageEQShell::EngineChange(long lIndex, float fValue)
         m_pFX->Coefficients(CPassiveEQFX::kEQOn, fValue);
     else if (lIndex == m_EQ.m_iDetune)
         m_pFX->Coefficients(CPassiveEQFX::kDetune, 100.0f * fValue);
+}
 }

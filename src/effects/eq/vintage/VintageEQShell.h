@@ -3,6 +3,8 @@
 #include "framework/PlugInShell.h"
 #include "params/StringMappers.h"
 
+inline namespace vxdsp {
+
 // A parameter that moves a control of the circuit to scale * value + offset
 struct TCircuitParam
 {
@@ -53,3 +55,4 @@ private:
 inline constexpr TParamEntry kPhases[] = { { "Natural" }, { "Linear" } };
 inline constexpr TParamMore kPhaseMenu = { .softMute = true, .sharedMenu = kPhases };
 inline constexpr TParamMore kOutputModeMenu = { .softMute = true, .sharedMenu = COutputDrive::kModes };
+}

@@ -3,6 +3,8 @@
 #include "effects/filters/AutoFilter.h"
 #include "effects/pedalboard/PedalStages.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EAutoFilterPedalParam : int { kCutoff = 2, kSensitivity, kLowPass, kDirection, kHigh };
 } // namespace
@@ -60,5 +62,6 @@ private:
     CAutoFilter* m_pFilter = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxAutofilter, 7)

@@ -5,6 +5,8 @@
 #include <array>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum EAutoSwellParam : int { kThreshold = 2, kAttack, kOutLevel = 5 };
 } // namespace
@@ -126,5 +128,6 @@ private:
     EState m_eState = kArmed;
 };
 } // namespace
+}
 
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxAutoSwell)

@@ -4,6 +4,8 @@
 #include "effects/distortion/TS9Distortion.h"
 #include "effects/pedalboard/PedalStages.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ECandyFuzzParam : int { kDrive = 2, kLevel };
 } // namespace
@@ -53,5 +55,6 @@ private:
     CTS9Distortion* m_pClipper = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxCandyFuzz, 15)

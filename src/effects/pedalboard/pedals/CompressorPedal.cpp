@@ -1,6 +1,8 @@
 // A compressor that makes notes last longer
 #include "effects/pedalboard/PedalStages.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ECompressorPedalParam : int { kSustain = 2, kLevel, kAttack };
 } // namespace
@@ -46,5 +48,6 @@ private:
     CCompressor* m_pCompressor = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxCompressor, 9)

@@ -4,6 +4,8 @@
 #include "effects/pedalboard/PedalStages.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum EDistortionPedalParam : int { kDrive = 2, kFilter, kLevel, kScoop };
 } // namespace
@@ -128,6 +130,7 @@ public:
     }
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxDistortion, 2)
 VXDSP_PEDAL(CStompBoxRawkDistortion, 17)

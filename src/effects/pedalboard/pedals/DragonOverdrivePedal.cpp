@@ -5,6 +5,8 @@
 #include "effects/pedalboard/PedalStages.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -117,5 +119,6 @@ private:
     TShared<float> m_fGlow{ 0.0f };
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxDragonOverdrive, 16)

@@ -6,6 +6,8 @@
 #include "effects/pedalboard/PedalStages.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EDummyDelayParam : int {
     kDelay = 3, kFeedback, kMix, kReverse, kTape, kInFeedback,
@@ -214,5 +216,6 @@ private:
     bool m_bReverse = false, m_bTape = false, m_bInFeedback = false;
 };
 } // namespace
+}
 
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxDummyDelay)

@@ -7,6 +7,8 @@
 #include "effects/pedalboard/PedalStages.h"
 #include <limits>
 
+inline namespace vxdsp {
+
 namespace {
 enum EEchoPedalParam : int { kSync = 2, kTime, kRepeats, kMix, kFirstOwn };
 } // namespace
@@ -359,6 +361,7 @@ private:
     bool m_bListens = false, m_bHeard = true;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxEcho, 8)
 VXDSP_PEDAL(CStompBoxTapeDelay, 28)

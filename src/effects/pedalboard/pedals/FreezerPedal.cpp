@@ -5,6 +5,8 @@
 #include "effects/pedalboard/PedalStages.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 namespace {
 enum EFreezerPedalParam : int { kFreeze = 2 };
 
@@ -120,5 +122,6 @@ private:
     std::unique_ptr<CFreezerFX> m_pFX;
 };
 } // namespace
+}
 
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxFreezer)

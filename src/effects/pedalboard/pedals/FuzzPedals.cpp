@@ -5,6 +5,8 @@
 #include "effects/pedalboard/PedalStages.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum EFuzzParam : int { kFuzz = 2, kFuzzTone, kFuzzLevel };
 enum EFaceFuzzParam : int { kFaceFuzz = 2, kFaceVolume };
@@ -149,6 +151,7 @@ private:
     CBiquadChain* m_pVoicing = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxFuzz, 3)
 VXDSP_PEDAL(CStompBoxFaceFuzz, 13)

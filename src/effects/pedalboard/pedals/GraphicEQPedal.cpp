@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include "effects/pedalboard/PedalStages.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EGraphicEQParam : int { kFirstBand = 2, kLevel = 9 };
 } // namespace
@@ -46,5 +48,6 @@ private:
     CBiquadChain* m_pBands = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxGraphicEQ, 35)

@@ -3,6 +3,8 @@
 #include "effects/pedalboard/StompBoxBaseShell.h"
 #include "params/LinkRules.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace {
@@ -53,5 +55,6 @@ private:
     std::unique_ptr<FX::AutoNoiseGate> m_pGate;
 };
 } // namespace
+}
 
 VXDSP_PEDAL_FOR_BOARDS(StompBoxNoiseSuppressor)

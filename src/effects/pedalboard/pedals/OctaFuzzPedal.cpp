@@ -9,6 +9,8 @@
 #include <array>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum EOctaFuzzParam : int { kFuzz = 2, kLevel, kTone };
 } // namespace
@@ -98,5 +100,6 @@ private:
     CTS9Distortion* m_pOctave = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxDovuZaru, 12)

@@ -4,6 +4,8 @@
 #include "effects/pitch/Octaver2.h"
 #include "params/StringMappers.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EOctavePedalParam : int { kDirect = 2, kOctave1, kOctave2, kDrive };
 } // namespace
@@ -91,6 +93,7 @@ private:
     COctaver2FX* m_pOctaver = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxOctaver, 34)
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxOctaver2)

@@ -3,6 +3,8 @@
 #include "effects/distortion/TS9Distortion.h"
 #include "effects/pedalboard/PedalStages.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EOverdrivePedalParam : int { kDrive = 2, kTone, kLevel, kFat };
 } // namespace
@@ -60,5 +62,6 @@ private:
     CTS9Distortion* m_pClipper = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxOverdrive, 1)

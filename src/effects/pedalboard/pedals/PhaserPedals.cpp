@@ -5,6 +5,8 @@
 #include "effects/pedalboard/PedalStages.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 // Frames for which a phaser rings. Its stages delay the sound most where the sweep is lowest.
 static long PhaserRings(float fStages, float fLowestHz, float fFeedback, float fFs)
 {
@@ -233,6 +235,7 @@ private:
     TSide m_aSides[2];
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxDuoSweep, 23)
 VXDSP_PEDAL(CStompBoxPhaser, 30)

@@ -2,6 +2,8 @@
 #include "effects/distortion/ProconRat.h"
 #include "effects/pedalboard/PedalStages.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ERatParam : int { kDistortion = 2, kFilter, kVolume };
 } // namespace
@@ -30,5 +32,6 @@ private:
     CProconRat* m_pCircuit = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxProcoRat, 37)

@@ -2,6 +2,8 @@
 #include "effects/modulation/FrequencyShifter.h"
 #include "effects/pedalboard/PedalStages.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ERingModulatorPedalParam : int { kType = 2, kCoarse, kFine, kFeedback, kMix };
 } // namespace
@@ -49,5 +51,6 @@ private:
     CFrequencyShifter* m_pFX = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxRingModulator, 24)

@@ -3,6 +3,8 @@
 #include "effects/pedalboard/StompBoxBaseShell.h"
 #include "instruments/organ/rotary/LeslieFX.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ERotaryPedalParam : int { kSpeed = 2, kResponse, kDrive, kCabinet, kFastRate, kBright };
 } // namespace
@@ -115,5 +117,6 @@ private:
     float m_fSetMicAngle = -1.0f;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxRotary, 19)

@@ -3,6 +3,8 @@
 #include "effects/reverb/spring/SpringReverb.h"
 #include "params/MenuOf.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ESpringPedalParam : int { kStyle = 2, kTime, kTone, kMix };
 } // namespace
@@ -81,5 +83,6 @@ private:
     std::unique_ptr<CSpringReverb> m_pSpring;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxSpringBox, 29)

@@ -4,6 +4,8 @@
 #include "effects/modulation/ModulationDelay.h"
 #include "effects/pedalboard/PedalStages.h"
 
+inline namespace vxdsp {
+
 using namespace ModulationDelay;
 
 namespace {
@@ -348,6 +350,7 @@ private:
     CBiquadChain* m_pVintage = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxChorus, 4)
 VXDSP_PEDAL(CStompBoxFlanger, 5)

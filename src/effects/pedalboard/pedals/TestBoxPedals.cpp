@@ -4,6 +4,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 namespace {
 enum ETestBoxParam : int { kGainLeft = 2, kGainRight, kDelay };
 } // namespace
@@ -96,6 +98,7 @@ public:
     }
 };
 } // namespace
+}
 
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxTestBox)
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxTestBoxCrossFeed)

@@ -3,6 +3,8 @@
 #include "effects/distortion/TS9Distortion.h"
 #include "effects/pedalboard/PedalStages.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ETrebleDriverParam : int { kLevel = 2, kBoostMode };
 } // namespace
@@ -45,5 +47,6 @@ private:
     CTS9Distortion* m_pClipper = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxTrebleDriver, 18)

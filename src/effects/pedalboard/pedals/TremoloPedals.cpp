@@ -5,6 +5,8 @@
 #include "params/GroupRules.h"
 #include "platform/VectorDSP.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ETremoloPedalParam : int {
     kSync = 2, kRate, kDepth, kLevel,
@@ -176,6 +178,7 @@ private:
     float m_fSpeed = 1.0f;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxTremolo, 22)
 VXDSP_PEDAL(CStompBoxGrandTremolo, 25)

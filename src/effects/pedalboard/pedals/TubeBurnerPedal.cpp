@@ -3,6 +3,8 @@
 #include "effects/analog/tube/TubeProc.h"
 #include "effects/pedalboard/PedalStages.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ETubeBurnerParam : int {
     kDrive = 2, kLow, kMidFreq, kMidGain, kHigh, kTone, kBias, kSquash, kFat, kOutput
@@ -77,5 +79,6 @@ private:
     CTubeProc* m_pTube = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxTubeBurner, 32)

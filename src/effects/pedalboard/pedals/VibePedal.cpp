@@ -3,6 +3,8 @@
 #include "effects/pedalboard/PedalStages.h"
 #include "params/StringMappers.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EVibePedalParam : int { kRate = 2, kSync, kIntensity, kStereoWidth, kRange, kOffset };
 } // namespace
@@ -60,5 +62,6 @@ private:
     CUnivibePhaserFX* m_pPhaser = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxDEzor)

@@ -2,6 +2,8 @@
 #include "effects/modulation/ScannerVibFX.h"
 #include "effects/pedalboard/PedalStages.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EVibratoPedalParam : int { kSync = 2, kRate, kDepth, kType };
 } // namespace
@@ -56,5 +58,6 @@ private:
     CScannerVibFX* m_pScanner = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxVibrato, 6)

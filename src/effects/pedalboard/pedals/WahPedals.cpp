@@ -2,6 +2,8 @@
 #include "effects/filters/Wah.h"
 #include "effects/pedalboard/StompBoxBaseShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EWahPedalParam : int { kPosition = 2, kMode, kQ };
 enum EWahMode : int { kOpto1, kOpto2, kRidoroRoz, kRetro, kVolume };
@@ -95,6 +97,7 @@ public:
     }
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxClassicWah, 26)
 VXDSP_PEDAL(CStompBoxModernWah, 27)

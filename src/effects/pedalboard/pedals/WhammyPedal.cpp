@@ -2,6 +2,8 @@
 #include "dsp/spectral/PitchShifter.h"
 #include "effects/pedalboard/PedalStages.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EWhammyParam : int { kPosition = 2, kTune, kMix };
 } // namespace
@@ -66,5 +68,6 @@ private:
     CWhammy* m_pShifter = nullptr;
 };
 } // namespace
+}
 
 VXDSP_PEDAL(CStompBoxWhammy, 36)

@@ -8,6 +8,8 @@
 #include <bit>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace Chopshop {
 
 // In frames: hosts round the song's position
@@ -456,5 +458,6 @@ void ChopshopFX::TickleMemory()
     const std::lock_guard<std::mutex> lock(m_Mutex);
     for (CInterpolatedDelayLine const& line : m_pRecording->m_vLines)
         line.TickleMemory();
+}
 }
 }

@@ -13,6 +13,8 @@
 #include <cmath>
 #include <mutex>
 
+inline namespace vxdsp {
+
 namespace Chopshop {
 constexpr int kNumPatterns = 11; // number 0 is off
 using TPatterns = std::array<Pattern, kNumPatterns>;
@@ -122,4 +124,5 @@ private:
     TBuffers m_vLow, m_vHigh, m_vWet, m_vLeavingWet;
     std::vector<float*> m_vpWet, m_vpLeaving;
 };
+}
 }

@@ -3,6 +3,8 @@
 #include "params/LinkRules.h"
 #include "params/StringMappers.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 namespace Chopshop {
@@ -114,5 +116,6 @@ void AddSliceParams(ChopshopShell& shell)
         shell.NewDependency(
             std::make_unique<CDEPSetDefaultValueOnChange>(&shell, iOutput, ControlOf(SliceHandler::InputTimeStart, i)));
     }
+}
 }
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/remix/slicer/SliceHandler.h"
 
+inline namespace vxdsp {
+
 class ChopshopShell;
 
 namespace Chopshop {
@@ -51,4 +53,5 @@ inline long IndexOfOwnParam(size_t u)
 }
 
 void AddSliceParams(ChopshopShell& shell); // all but kPatternHeading to kNext
+}
 }

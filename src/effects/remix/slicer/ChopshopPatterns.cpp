@@ -10,6 +10,8 @@
 #include <mutex>
 #include <optional>
 
+inline namespace vxdsp {
+
 using namespace Chopshop;
 
 static constexpr char const* kDeleteText = "Delete Selected User Pattern";
@@ -297,4 +299,5 @@ void ChopshopShell::SavePattern()
     Pattern const& pattern = ActivePattern();
     if (m_Library.ChangeOrAlert(this, pattern.m_sName, MakePatternDictionary(pattern, MakeUUID()).Get()))
         RefreshLibraryMenu(pattern.m_sName, C::kSnap | C::kFilter | C::kUpdate | C::kReport);
+}
 }

@@ -7,6 +7,8 @@
 #include <cstdio>
 #include <limits>
 
+inline namespace vxdsp {
+
 using namespace Chopshop;
 
 // Behind the values: a record that tells the format, and the patterns
@@ -224,4 +226,5 @@ void ChopshopShell::Notify(long lCode, void const* pData)
     RenamePattern(pName->Text());
     if (lCode != kRename)
         SavePattern();
+}
 }

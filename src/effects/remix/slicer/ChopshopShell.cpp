@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Chopshop;
 
 static constexpr TAutoCallbackHint kHintStatesChanged{ 12 };
@@ -454,6 +456,7 @@ void ChopshopShell::ShowLength()
         }
         AutomationCallback(-1, kHintStatesChanged, -1, kSourceLibrary);
     }
+}
 }
 
 CPlugInShell* NewInstanceChopshopShell() { return new ChopshopShell; }

@@ -6,6 +6,8 @@
 #include "framework/PlugInShell.h"
 #include "platform/SyncValues.h"
 
+inline namespace vxdsp {
+
 class CCTRLMenu;
 class CDEPValueString;
 
@@ -139,3 +141,4 @@ private:
 
     CSyncValues m_Playheads{ this };
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 LoopCalculator::LoopCalculator(Chopshop::Slice const& slice, double dFrames, double dLoop, long lFade,
                                CTempoMemory::CPlace const& place, long lPassed)
     : m_dFrames(dFrames), m_dLoop(dLoop), m_dOffset(std::round(slice.Offset() * dLoop)),
@@ -106,4 +108,5 @@ void LoopCalculator::FindRoundEnd(long lFrame)
         m_lNextRound = m_lRound + (bGains ? 1 : -1);
         return;
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/oscillators/modulation/TempoMemory.h"
 #include "effects/remix/slicer/Slice.h"
 
+inline namespace vxdsp {
+
 // Where a slice reads in the recorded input. Frames and positions count from the slice's start. Each frame comes from
 // the present round of the loop or, while that isn't recorded yet, from the one before.
 class LoopCalculator
@@ -50,3 +52,4 @@ private:
     CTempoMemory::CPlace m_Place;
     long m_lPassed = 0;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CLoopClock::Begin(long lPosition, long lFrames, float fQuarterNotes)
 {
     constexpr double kShortest = 64.0; // frames
@@ -19,4 +21,5 @@ void CLoopClock::Begin(long lPosition, long lFrames, float fQuarterNotes)
         m_dJumpPhase = phase();
         Take(lFrames - m_lJump);
     }
+}
 }

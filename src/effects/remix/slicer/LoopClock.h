@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/oscillators/modulation/SongClock.h"
 
+inline namespace vxdsp {
+
 // Where a loop of so many quarter notes stands in the host's song
 class CLoopClock : private CSongClock
 {
@@ -20,3 +22,4 @@ private:
     double m_dPhase = 0.0, m_dFrames = 1.0, m_dJumpPhase = 0.0;
     long m_lJump = 0;
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/remix/slicer/LoopPictures.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 std::vector<float> const& CLoopPictures::Look(EPicture ePicture)
 {
     const size_t uLoop = size_t(m_lLoop);
@@ -46,4 +48,5 @@ void CLoopPictures::Draw(EPicture ePicture, double dPhase, float const* const* p
         m_pDrawn->At(ePicture, u) = fShare * f;
         u = u + 1 < uLoop ? u + 1 : 0;
     }
+}
 }

@@ -4,6 +4,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // What an editor draws of the sound that went in and came out, by its place in the loop. It costs something only while
 // an editor looks.
 class CLoopPictures
@@ -37,3 +39,4 @@ private:
     std::vector<float> m_avShown[kNumPictures];
     TPicture* m_pDrawn = nullptr; // where the audio thread draws; null: nowhere
 };
+}

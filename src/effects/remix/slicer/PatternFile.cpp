@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace Chopshop {
 
 static constexpr int kVersion = 1;
@@ -96,5 +98,6 @@ Pattern ReadPattern(__KolxDictionary const* p, bool* pbRepaired)
     if (SliceHandler(pattern.m_vSlices).Repair() && pbRepaired)
         *pbRepaired = true;
     return pattern;
+}
 }
 }

@@ -2,6 +2,8 @@
 #include "effects/remix/slicer/Slice.h"
 #include "platform/DictionaryFile.h"
 
+inline namespace vxdsp {
+
 // Patterns as files and settings hold them
 namespace Chopshop {
 KolxRef<__KolxDictionary> MakePatternDictionary(Pattern const& pattern, std::string const& sUUID);
@@ -10,4 +12,5 @@ KolxRef<__KolxDictionary> MakePatternDictionary(Pattern const& pattern, std::str
 Pattern ReadPattern(__KolxDictionary const* pPattern, bool* pbRepaired = nullptr);
 std::string UUIDOfPattern(__KolxDictionary const* pPattern); // empty: none
 std::string CategoryOfPattern(__KolxDictionary const* pPattern);
+}
 }

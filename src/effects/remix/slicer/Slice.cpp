@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace Chopshop {
 
 // Input times are floats: a third isn't exact
@@ -33,4 +35,5 @@ CVolumeEnvelope::CVolumeEnvelope(Slice const& slice, double dLength)
 }
 
 float CVolumeEnvelope::Root(double u) const { return std::clamp(m_fBase + m_fRise * float(m_Bend(u)), 0.0f, m_fTop); }
+}
 }

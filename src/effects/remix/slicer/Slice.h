@@ -2,6 +2,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The beat slicer's patterns: a loop cut into slices, each of which tells which part of the recorded input it plays.
 // Times are shares of the loop.
 namespace Chopshop {
@@ -62,4 +64,5 @@ private:
     float m_fTop = 0.0f, m_fBase = 0.0f, m_fRise = 0.0f, m_fGain = 1.0f;
     CBend m_Bend;
 };
+}
 }

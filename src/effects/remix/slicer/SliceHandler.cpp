@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace Chopshop {
 
 static constexpr double kSame = 1e-6;           // shares of a loop closer than this are equal: input times are floats
@@ -169,5 +171,6 @@ std::vector<float> MakeGraph(std::vector<Slice> const& vSlices, size_t uSlice, E
         }
     }
     return v;
+}
 }
 }

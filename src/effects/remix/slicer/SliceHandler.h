@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/remix/slicer/Slice.h"
 
+inline namespace vxdsp {
+
 namespace Chopshop {
 
 // Edits the slices of a pattern and keeps them valid: in order, each with some length, the first at 0, and with fades
@@ -37,4 +39,5 @@ inline double EndOf(std::vector<Slice> const& vSlices, size_t uSlice)
 // own yet, which stand in the middle.
 enum class EGraph { InputTime, Repetitions, Volume, Filter, Pan };
 std::vector<float> MakeGraph(std::vector<Slice> const& vSlices, size_t uSlice, EGraph eGraph);
+}
 }

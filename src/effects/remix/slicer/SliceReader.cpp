@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Chopshop;
 
 TDeclick::TDeclick(float fAmount, float fFs)
@@ -155,4 +157,5 @@ void CSliceReader::Read(TLines& lines, long lFrame, long lEnd, long lFrames, flo
                 Vec::Mul(ppOut[c] + lDone, afGains, ppOut[c] + lDone, Vec::TLen(n));
         lDone += n;
     }
+}
 }

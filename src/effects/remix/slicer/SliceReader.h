@@ -2,6 +2,8 @@
 #include "dsp/blocks/delay/DelayLine.h"
 #include "effects/remix/slicer/LoopCalculator.h"
 
+inline namespace vxdsp {
+
 // How steps at the ends of slices are softened
 struct TDeclick
 {
@@ -60,3 +62,4 @@ private:
         bool operator==(TLevel const&) const = default;
     } m_Level;
 };
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <bit>
 
+inline namespace vxdsp {
+
 using namespace Chopshop;
 
 // A thread that afterwards learns of the turn in another way finds it here
@@ -30,4 +32,5 @@ void CSongTurns::TakeUntil(uint32_t uCount, std::vector<TTurn>& vTurns)
                         { uint32_t(uTaken >> 32), i, IndexOfOwnParam(u), std::bit_cast<float>(uint32_t(uTaken)) });
     std::sort(vTurns.begin() + uBefore, vTurns.end(),
               [](TTurn const& a, TTurn const& b) { return a.m_uCount < b.m_uCount; });
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/remix/slicer/ChopshopFX.h"
 #include "effects/remix/slicer/ChopshopParams.h"
 
+inline namespace vxdsp {
+
 // Turns: values that the song's automation gives to the patterns' own parameters, on their way from one thread to
 // another one. Only the newest value of each parameter counts.
 class CSongTurns
@@ -30,3 +32,4 @@ private:
     // For each pattern: the count above the bits of the value, or 0
     std::array<std::array<TShared<uint64_t>, Chopshop::kNumOwnParams>, Chopshop::kNumPatterns> m_aaTurns{};
 };
+}

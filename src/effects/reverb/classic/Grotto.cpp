@@ -5,6 +5,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 // Frames from echo to echo, at 44.1 and 48 kHz
 static constexpr long kDistances[] = { 882, 1279, 1075, 1509, 1634, 1193, 978 };
 static constexpr float kAllpassSeconds[2][4] = { { 0.001f, 0.00585f, 0.0197f, 0.0093f },
@@ -258,4 +260,5 @@ void CGrotto::RunTrains(long lInput, long lFrames)
             second.Write(uNow, aSum, n);
         }
     }
+}
 }

@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include "framework/ProcData.h"
 
+inline namespace vxdsp {
+
 // A reverb with an envelope: trains of echoes whose level follows attack, decay, hold and release. Then come a
 // crossover, whose low band has a level of its own, and allpasses. The dry sound may be delayed, so that the reverb
 // comes first.
@@ -78,3 +80,4 @@ private:
     float m_aaDelayed[2][kMaxBlock], m_aaWet[2][kMaxBlock], m_aaLow[2][kMaxBlock], m_aaHigh[2][kMaxBlock];
     float m_aInput[kMaxBlock], m_aOut[kMaxBlock];
 };
+}

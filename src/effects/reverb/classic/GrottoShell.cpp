@@ -1,6 +1,8 @@
 #include "effects/reverb/classic/Grotto.h"
 #include "effects/reverb/classic/ReverbBaseShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum EGrottoParam : int {
     kMix = 1, kDryDelay, kPreDelay, kAttack, kDecay, kSustain, kHold, kRelease, kDensity, kCrossover, kLowLevel,
@@ -125,5 +127,6 @@ private:
     TShared<bool> m_bEnvelopeChanged{ false };
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCGrottoShell() { return new CGrottoShell; }

@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/reverb/network/ReverbLine.h"
 
+inline namespace vxdsp {
+
 // A comb whose loop averages neighbouring samples, so that high tones die sooner
 class CJVDelay
 {
@@ -46,3 +48,4 @@ public:
 private:
     CReverbLine<float> m_Line;
 };
+}

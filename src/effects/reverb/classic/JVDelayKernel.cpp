@@ -1,5 +1,7 @@
 #include "effects/reverb/classic/JVDelayKernel.h"
 
+inline namespace vxdsp {
+
 void ZUDOrarivo_CJVDelay_Process(TJVDelayKernel const* pKernel)
 {
     const TJVDelayKernel k = *pKernel;
@@ -16,4 +18,5 @@ void ZUDOrarivo_CJVDelay_Process(TJVDelayKernel const* pKernel)
         uRead = uRead + 1 < uSize ? uRead + 1 : 0;
         uWrite = uWrite + 1 < uSize ? uWrite + 1 : 0;
     }
+}
 }

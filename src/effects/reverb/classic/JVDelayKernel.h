@@ -2,6 +2,8 @@
 #include <cstddef>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // Describes a block to be processed in a delay line, for callers outside the library. The layout is fixed.
 struct TJVDelayKernel
 {
@@ -22,3 +24,4 @@ static_assert(offsetof(TJVDelayKernel, m_llSize) == 32 && offsetof(TJVDelayKerne
 
 // Doesn't change the kernel: the caller advances m_pRead, m_pWrite and m_fBefore itself
 extern "C" void ZUDOrarivo_CJVDelay_Process(TJVDelayKernel const* pKernel);
+}

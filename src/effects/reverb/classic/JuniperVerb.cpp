@@ -5,6 +5,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 // By room shape: how far each echo of a mono output has travelled, in room sizes
 static constexpr float kMonoDistance[5][11] = {
     { 1.091f,    1.477f,    1.523f,   1.568f,  1.772f,   1.818f,  1.841f,   1.932f, 1.955f, 2.045f, 2.341f },
@@ -333,4 +335,5 @@ void CJuniperVerb::RunTank(const TPlanShare<float>& share, long lFrames)
             pIn = m_aaReverb[c];
         }
     }
+}
 }

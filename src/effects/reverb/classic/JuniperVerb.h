@@ -5,6 +5,8 @@
 #include "framework/BasicFX.h"
 #include "framework/ProcData.h"
 
+inline namespace vxdsp {
+
 // A room or a plate: early reflections that depend on the room's shape and size, and a tank of parallel combs and
 // allpasses in series whose low tones have a decay time of their own. New settings fade in over 30 ms, while the tail
 // goes on.
@@ -82,3 +84,4 @@ private:
     float m_aaDry[2][kMaxBlock], m_aaInput[2][kMaxBlock];
     float m_aaEarly[2][kMaxBlock], m_aaReverb[2][kMaxBlock], m_aLow[kMaxBlock];
 };
+}

@@ -3,6 +3,8 @@
 #include "effects/reverb/classic/ReverbBaseShell.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 class CJuniperBaseShell : public CReverbBaseShell
 {
@@ -200,6 +202,7 @@ public:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCJuniperVerbShell() { return new CJuniperVerbShell; }
 CPlugInShell* NewInstanceCCedarVerbShell() { return new CCedarVerbShell; }

@@ -1,6 +1,8 @@
 #pragma once
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 // Flags of a hidden mix that sets the dry and the wet level, for hosts that know no other parameter
 inline constexpr int kHiddenMix =
     CCTRLController::kFlagAccessible | CCTRLController::kFlagTakenOver | CCTRLController::kFlagHidden;
@@ -24,3 +26,4 @@ protected:
         GetController(iDry)->SetValue(100.0f - fMix, CCTRLController::kModeRule);
     }
 };
+}

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 static constexpr float kMaxCombMs = 500.0f, kMaxAllpassMs = 8.0f, kMaxReflectionMs = 200.0f;
 
 static long CheckedOutputs(long lInputs, long lOutputs)
@@ -177,4 +179,5 @@ void CSchroederTestReverb::LateReverb(float* pInOut, long lChannel, size_t uNow,
     for (TFilter& allpass : m_vAllpasses)
         RunAllpass(allpass.m_aLines[lChannel], uNow, allpass.m_lDelay, allpass.m_lDelay, 0.5f, {}, pInOut, pInOut,
                    lFrames);
+}
 }

@@ -6,6 +6,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // To try out how many combs and allpasses a reverb needs: four reflections, parallel combs that decay in a common time,
 // and allpasses in series. No plug-in uses it. Setters belong to the audio thread, except those for the numbers of
 // filters, which allocate.
@@ -48,3 +50,4 @@ private:
     CGlide m_Dry, m_Wet, m_Early, m_Late;
     float m_aaEarly[2][kMaxFrames];
 };
+}

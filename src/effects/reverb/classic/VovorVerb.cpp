@@ -8,6 +8,8 @@
 #include <limits>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 // Where the allpasses begin and end in the loop at room size 100, in ms
 static constexpr float kNearMs[4] = { 230.3551f, 170.0f, 101.565f, 0.0f };
 static constexpr float kFarMs[4] = { 250.0f, 230.0f, 169.0f, 100.0f };
@@ -342,4 +344,5 @@ void CVovorVerb::TickleMemory()
     TickleMemoryRange(m_vChannels.data(), m_vChannels.size() * sizeof(TChannel));
     for (const TChannel& c : m_vChannels)
         TickleMemoryRange(c.m_Line.data(), c.m_Line.size() * sizeof(float));
+}
 }

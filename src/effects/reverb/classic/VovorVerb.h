@@ -4,6 +4,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // A small reverb: one loop per channel, in which the sound passes a modulated delay, four allpasses and a band-pass,
 // and goes round again. All of it lies in one delay line. Everything here belongs to the audio thread.
 class CVovorVerb final : public CBasicFX
@@ -86,3 +88,4 @@ private:
     bool m_bFresh = true;   // nothing sounds yet
     bool m_bSilent = false; // nothing in the loops
 };
+}

@@ -2,6 +2,8 @@
 #include "effects/reverb/classic/ReverbBaseShell.h"
 #include "effects/reverb/classic/VovorVerb.h"
 
+inline namespace vxdsp {
+
 namespace {
 class CVovorBaseShell : public CReverbBaseShell
 {
@@ -141,6 +143,7 @@ public:
     void OnTickleMemory() override { m_pFX->TickleMemory(); }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCVovorVerbShell() { return new CVovorVerbShell; }
 CPlugInShell* NewInstanceCCloisterShell() { return new CCloisterShell; }

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <utility>
 
+inline namespace vxdsp {
+
 CAirReverb::CAirReverb(CProcData& procData)
     : CGen(procData), m_aChannels{ TChannel(procData), TChannel(procData) }, m_Wet(size_t(procData.m_lMaxFrames))
 {
@@ -62,4 +64,5 @@ void CAirReverb::AirProcess(int, int iChannels)
         channel.m_Convolver.Process();
         channel.m_Level.Process();
     }
+}
 }

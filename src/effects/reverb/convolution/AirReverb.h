@@ -2,6 +2,8 @@
 #include "dsp/blocks/mixing/MixNtoM.h"
 #include "dsp/spectral/ConvolverCell.h"
 
+inline namespace vxdsp {
+
 // 0.3 s of air for an instrument: adds a short diffuse reverb of its own to each of up to two channels. Input and
 // output may be the same buffer.
 class CAirReverb : public CGen
@@ -29,3 +31,4 @@ private:
     CAlignedBuffer<float> m_Wet;
     float m_fLoudness = 1.0f;
 };
+}

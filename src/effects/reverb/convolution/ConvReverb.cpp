@@ -6,6 +6,8 @@
 #include <cmath>
 #include <cstdio>
 
+inline namespace vxdsp {
+
 static constexpr float kGlideMs = 20.0f, kResponseFadeMs = 250.0f;
 
 // A hidden preference switches off the high pass, for the very lowest sounds
@@ -249,4 +251,5 @@ void CConvReverb::TickleMemory()
 {
     if (TBank const* const p = m_Loader.Banks().Playing())
         (*p)->TickleMemory();
+}
 }

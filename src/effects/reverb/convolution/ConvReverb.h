@@ -6,6 +6,8 @@
 #include "effects/mixing/DirectionMixer.h"
 #include "effects/reverb/convolution/ResponseLoader.h"
 
+inline namespace vxdsp {
+
 // Convolves the inputs with a response and puts the result through an equaliser, a stereo spread and a pre-delay. A new
 // response is made on another thread while the old one plays on; then they cross-fade.
 class CConvReverb final : public CBasicFX
@@ -80,3 +82,4 @@ private:
     bool m_bFresh = true; // nothing was heard yet
     TShared<bool> m_bRestart{ false };
 };
+}

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using TDictionary = KolxRef<__KolxDictionary>;
 
 static TDictionary NewDictionary() { return KolxAdopt(__KolxDictionary::CreateMutable()); }
@@ -246,4 +248,5 @@ void CConvReverbShell::UserIdle()
     for (int c = 0; c < 4; ++c)
         if (uCurves >> (CConvReverb::kNumBands + c) & 1)
             TellProperty(c < 2 ? kPropVolume : kPropFilter, c % 2);
+}
 }

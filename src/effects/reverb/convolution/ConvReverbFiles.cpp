@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cctype>
 
+inline namespace vxdsp {
+
 static constexpr long kSoundFiles = 16407; // kinds for the host's dialog
 
 static std::string NameOf(CFileRef const& file)
@@ -129,4 +131,5 @@ long CConvReverbShell::OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::
     if (!bLater && m_File.IsValid())
         Play(m_File);
     return 0;
+}
 }

@@ -3,6 +3,8 @@
 #include "framework/PlugInShell.h"
 #include "params/StringMappers.h"
 
+inline namespace vxdsp {
+
 using namespace ConvReverb;
 
 using C = CCTRLController;
@@ -171,3 +173,4 @@ static constexpr TModeValues kValues[] = {
     { kProcessMode, 2,       2,           0,               0 },
 };
 const std::span<TModeValues const> kModeValues = kValues;
+}

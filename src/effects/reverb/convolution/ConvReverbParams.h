@@ -1,6 +1,8 @@
 #pragma once
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 // Settings and automation store these numbers. Of the envelopes, X is the time of a curve's inner point, Y its level.
 namespace ConvReverb {
 enum EConvParam : int {
@@ -39,3 +41,4 @@ struct TModeValues
     float m_fSampledWaiting, m_fSynthesizedWaiting; // while the other mode plays
 };
 extern const std::span<TModeValues const> kModeValues;
+}

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using namespace ConvReverb;
 
 using TRecord = TConvReverbRecord;
@@ -72,4 +74,5 @@ void TRecord::Convert(float fSizePreset)
         if (m_uMode != 1)
             m_afValues[kSpreadLow] = 1.0f;
     }
+}
 }

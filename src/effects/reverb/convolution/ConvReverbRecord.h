@@ -2,6 +2,8 @@
 #include "framework/BundleTools.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 // The format of the convolution reverb's settings. Older versions are shorter; what they lack reads as 0.
 struct TConvReverbRecord
 {
@@ -35,3 +37,4 @@ struct TConvReverbRecord
 private:
     float* Place(int iIndex, bool bWaiting);
 };
+}

@@ -11,6 +11,8 @@
 #include <cstring>
 #include <mutex>
 
+inline namespace vxdsp {
+
 // Files that the host didn't find (-43), except relative paths: it isn't asked for them again
 namespace {
 class CLostFiles
@@ -216,4 +218,5 @@ long CConvReverbShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>&
     }
     vFiles.emplace_back(sPath.c_str());
     return long(vFiles.size());
+}
 }

@@ -18,6 +18,8 @@
 #include <array>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace ConvReverb;
 
 using C = CCTRLController;
@@ -633,6 +635,7 @@ void CConvReverbShell::ShowProgress()
     if (bShow || m_bShowsProgress)
         CProgressBarConcentrator::Process(uID);
     m_bShowsProgress = bShow;
+}
 }
 
 CPlugInShell* NewInstanceCConvReverbShell() { return new CConvReverbShell; }

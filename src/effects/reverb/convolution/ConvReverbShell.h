@@ -2,6 +2,8 @@
 #include "effects/reverb/convolution/ConvReverb.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 class CBiquadChainResponse;
 class CCTRLMenu;
 struct TConvReverbRecord;
@@ -162,3 +164,4 @@ private:
     bool m_bShowsProgress = false, m_bLoadsSetting = false, m_bEditorBusy = false;
     std::unique_ptr<CBiquadChainResponse> m_pEQResponse;
 };
+}

@@ -4,6 +4,8 @@
 #include <map>
 #include <new>
 
+inline namespace vxdsp {
+
 static constexpr long kSamplerOrder = 7, kConvolverLatency = 128;
 
 long CConvolverBank::LatencyAt(long lDivisor)
@@ -139,4 +141,5 @@ void CConvolverBank::TickleMemory()
     for (TCell& cell : m_vCells)
         cell.m_pConvolver->TickleMemory();
     m_SumDelay.TickleMemory();
+}
 }

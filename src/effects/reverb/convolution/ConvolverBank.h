@@ -5,6 +5,8 @@
 #include "effects/reverb/convolution/Response.h"
 #include "effects/reverb/convolution/ReverbSpeakers.h"
 
+inline namespace vxdsp {
+
 // Plays one response, from all inputs to all outputs, at the sample rate or a fraction of it. It is built completely on
 // another thread and then belongs to the audio thread.
 class CConvolverBank
@@ -55,3 +57,4 @@ private:
     CAlignedBuffer<float> m_Sum;
     CDelayLine m_SumDelay;
 };
+}

@@ -8,6 +8,8 @@
 #include <cmath>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Correction in dB for responses that hold less than the whole spectrum, by sample rate
 static constexpr float kRates[] = { 0.0f,     5512.5f,  6000.0f,  11025.0f, 12000.0f,  22050.0f,  24000.0f,
                                     44100.0f, 48000.0f, 88200.0f, 96000.0f, 176000.0f, 192000.0f, 352800.0f };
@@ -90,4 +92,5 @@ float CalcSumGain(TResponse const& response, TReverbSpeakers const& speakers, fl
         fAll += std::sqrt(Vec::SumSquares(vAll.data(), vAll.size()));
     }
     return fAll > 0.0f ? fOwn / fAll : 1.0f;
+}
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 struct TResponse;
 struct TReverbSpeakers;
 
@@ -15,3 +17,4 @@ long SumWindow(float fFs);
 
 // The level of the sum of all sources, so that nothing becomes louder or softer where they begin to share a response
 float CalcSumGain(TResponse const& response, TReverbSpeakers const& speakers, float fFs);
+}

@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A response from a source to an output
 struct TResponsePath
 {
@@ -50,3 +52,4 @@ struct TResponse
     std::string m_sKind = "No mode set";
     float m_fSeconds = 0.0f; // of the file, or as synthesized
 };
+}

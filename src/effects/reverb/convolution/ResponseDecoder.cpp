@@ -8,6 +8,8 @@
 #include <cmath>
 #include <vector>
 
+inline namespace vxdsp {
+
 static constexpr long kPiece = 4096;
 
 // One channel, as a spectrum with its real parts first
@@ -94,4 +96,5 @@ bool DecodeResponse(CFileRef const& recording, CFileRef const& testSignal, CFile
         if (fPeak > 0.0f)
             Vec::Scale(response.data(), 0.9995f / fPeak, response.data(), response.size());
     return Write(output, vChannels, coded.GetSampleRate());
+}
 }

@@ -11,6 +11,8 @@
 #include <map>
 #include <new>
 
+inline namespace vxdsp {
+
 static constexpr unsigned kChunk = 0x534A4952; // 'SJIR'
 static constexpr long kNowhere = -1, kFirstComponent = 100;
 
@@ -253,4 +255,5 @@ TResponse ReadResponse(CFileRef const& file, TResponseSettings const& settings, 
     if (plan.m_bSoundField)
         DecodeSoundField(response, MakeDecoders(*pDescription, speakers), speakers);
     return response;
+}
 }

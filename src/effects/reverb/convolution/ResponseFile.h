@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/reverb/convolution/Response.h"
 
+inline namespace vxdsp {
+
 class CFileRef;
 struct TResponseSettings;
 struct TReverbSpeakers;
@@ -10,3 +12,4 @@ struct TReverbSpeakers;
 // Throws std::bad_alloc.
 TResponse ReadResponse(CFileRef const& file, TResponseSettings const& settings, TReverbSpeakers const& speakers,
                        float fFs);
+}

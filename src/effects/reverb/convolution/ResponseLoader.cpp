@@ -8,6 +8,8 @@
 #include <cmath>
 #include <new>
 
+inline namespace vxdsp {
+
 CResponseLoader::CResponseLoader(TReverbSpeakers speakers, float fFs)
     : m_Speakers(std::move(speakers)), m_fFs(fFs), m_Worker("Response", [this] { Load(); })
 {}
@@ -109,4 +111,5 @@ std::unique_ptr<CConvolverBank> CResponseLoader::MakeBank(TResponseSettings cons
     auto pBank = std::make_unique<CConvolverBank>(response, m_Speakers, m_fFs, settings.m_lDivisor);
     pBank->m_fLoudness = fLoudness;
     return pBank;
+}
 }

@@ -8,6 +8,8 @@
 #include "platform/Worker.h"
 #include <optional>
 
+inline namespace vxdsp {
+
 // Reads or synthesizes responses on a thread of its own and hands them over ready to be played
 class CResponseLoader
 {
@@ -72,3 +74,4 @@ private:
 
     CWorker m_Worker; // last: it ends first
 };
+}

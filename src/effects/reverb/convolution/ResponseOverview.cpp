@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void CResponseOverview::Clear()
 {
     const std::lock_guard<std::mutex> lock(m_Mutex);
@@ -45,4 +47,5 @@ std::vector<float> CResponseOverview::Read() const
     for (float& f : vRows)
         f *= m_fPeak > 0.0f ? 0.5f / m_fPeak : 0.5f;
     return vRows;
+}
 }

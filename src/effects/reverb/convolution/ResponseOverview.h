@@ -2,6 +2,8 @@
 #include <mutex>
 #include <vector>
 
+inline namespace vxdsp {
+
 struct TResponse;
 struct TResponseSettings;
 
@@ -22,3 +24,4 @@ private:
     std::vector<float> m_vRows = std::vector<float>(4 * kPoints);
     float m_fPeak = 0.0f;
 };
+}

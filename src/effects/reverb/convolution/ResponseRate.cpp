@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 void ConvertRate(TResponse& response, float fFrom, float fTo)
 {
     if (fFrom == fTo)
@@ -16,4 +18,5 @@ void ConvertRate(TResponse& response, float fFrom, float fTo)
         path.m_vSamples.swap(v);
     }
     response.m_lSplit = std::min(convert(response.m_lSplit), response.Length());
+}
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 struct TResponse;
 
 // The rate at which responses are made: 44.1 or 48 kHz, whichever fFs is a multiple of. So they are the same room at
@@ -13,3 +15,4 @@ constexpr float FullRate(float fFs)
 }
 
 void ConvertRate(TResponse& response, float fFrom, float fTo);
+}

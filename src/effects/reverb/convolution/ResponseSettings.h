@@ -2,6 +2,8 @@
 #include "effects/reverb/convolution/ConvReverbParams.h"
 #include <cstdint>
 
+inline namespace vxdsp {
+
 // All that a response is made from: equal settings make equal responses
 struct TResponseSettings
 {
@@ -45,3 +47,4 @@ struct TResponseSettings
     float m_fReflectionShape = 2.0f, m_fRampTime = 0.0f;  // percent
     float m_fCrossover = 700.0f, m_fSpread = 0.0f;        // Hz; of the lows, 0 to 1
 };
+}

@@ -9,6 +9,8 @@
 #include <memory>
 #include <span>
 
+inline namespace vxdsp {
+
 static constexpr long kBlock = 2048;
 
 using TEnvelope = TResponseSettings::TEnvelope;
@@ -186,4 +188,5 @@ void ShapeResponse(TResponse& response, TResponseSettings const& s, float fFs)
             std::reverse(p->m_vSamples.begin(), p->m_vSamples.end());
         p->m_lStart = 0; // what a reversed path lacks is its end now
     }
+}
 }

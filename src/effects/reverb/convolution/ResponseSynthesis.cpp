@@ -12,6 +12,8 @@
 #include <iterator>
 #include <new>
 
+inline namespace vxdsp {
+
 // Stored sounds rely on them
 static constexpr uint32_t kSeeds[] = { 4031238955u, 3546207083u, 961418155u, 2855165643u,
                                        3774069227u, 2179343627u, 894279723u, 2809277259u };
@@ -260,4 +262,5 @@ TResponse CSynthesis::Run()
 TResponse SynthesizeResponse(TResponseSettings const& settings, TReverbSpeakers const& speakers, float fFs)
 {
     return CSynthesis(settings, speakers, fFs).Run();
+}
 }

@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "platform/Host.h"
 
+inline namespace vxdsp {
+
 TReverbSpeakers TReverbSpeakers::Of(CPlugInShell& plugIn)
 {
     CHost& host = *plugIn.GetHost();
@@ -58,4 +60,5 @@ long TReverbSpeakers::SourceOf(long lOutput) const
     case kMiddle: return Inputs();
     default: return -1;
     }
+}
 }

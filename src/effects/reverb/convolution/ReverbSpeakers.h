@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+inline namespace vxdsp {
+
 class CPlugInShell;
 
 // Where the speakers of a reverb's busses stand
@@ -26,3 +28,4 @@ struct TReverbSpeakers
 
     std::vector<TSpeaker> m_vIn, m_vOut;
 };
+}

@@ -4,6 +4,8 @@
 #include "platform/VectorDSP.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static float Value(__KolxDictionary const& description, char const* pKey, float fDefault)
 {
     void const* const p = description.Get(pKey);
@@ -69,4 +71,5 @@ void DecodeSoundField(TResponse& response, std::vector<TResponse::TDecoder> cons
             Vec::ScaleAdd(component.m_vSamples.data(), vDecoders[j][component.m_lSink], v.data(), v.data(), v.size());
         }
     response.m_vPaths = std::move(vDecoded);
+}
 }

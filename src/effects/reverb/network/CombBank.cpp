@@ -1,6 +1,8 @@
 #include "effects/reverb/network/CombBank.h"
 #include <cstring>
 
+inline namespace vxdsp {
+
 template <class T> CCombBank<T>::CCombBank(long lMaxLength) : m_lMaxLength(lMaxLength)
 {
     for (long i = 0; i < kMaxCombs; ++i)
@@ -175,3 +177,4 @@ void CCombBank<T>::Damp(TGroup& group, const TPlanShare<T>& share, T (*paRows)[k
 
 template class CCombBank<float>;
 template class CCombBank<double>;
+}

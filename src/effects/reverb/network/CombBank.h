@@ -3,6 +3,8 @@
 #include "effects/reverb/network/ReverbPlan.h"
 #include "platform/Lanes.h"
 
+inline namespace vxdsp {
+
 template <class T> struct TCombLanes;
 template <> struct TCombLanes<float>
 {
@@ -56,3 +58,4 @@ private:
     TGroup m_aGroups[kMaxGroups];
     CReverbLine<T> m_aLines[kMaxCombs];
 };
+}

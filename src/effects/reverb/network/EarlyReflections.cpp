@@ -1,5 +1,7 @@
 #include "effects/reverb/network/EarlyReflections.h"
 
+inline namespace vxdsp {
+
 static constexpr double kMaxDelay = 0.682, kMaxDiffuser = 0.0146; // s
 
 template <class T> CEarlyReflections<T>::CEarlyReflections(double dMaxRate)
@@ -68,3 +70,4 @@ void CEarlyReflections<T>::AddTaps(size_t uNow, const TReverbPlan& plan, const T
 
 template class CEarlyReflections<float>;
 template class CEarlyReflections<double>;
+}

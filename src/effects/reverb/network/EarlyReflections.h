@@ -2,6 +2,8 @@
 #include "effects/reverb/network/ReverbLine.h"
 #include "effects/reverb/network/ReverbPlan.h"
 
+inline namespace vxdsp {
+
 // Up to three diffusers in series, with echoes taken behind each of them: the first echoes are sharp, the last ones
 // soft
 template <class T> class CEarlyReflections
@@ -18,3 +20,4 @@ private:
 
     CReverbLine<T> m_aStages[6], m_aDiffusers[6]; // left and right take turns
 };
+}

@@ -2,6 +2,8 @@
 #include "effects/reverb/network/Reverb.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 class QuasarReverb final : public schroederReverb
 {
@@ -79,3 +81,4 @@ schroederReverb* schroederReverb::CreateReverb(int iChannels, int iMaxFrames, fl
 }
 
 void schroederReverb::DestroyReverb(schroederReverb* pReverb) { delete pReverb; }
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // A reverb for synthesizers outside the library. All settings are passed with each block.
 class schroederReverb
 {
@@ -15,3 +17,4 @@ public:
                          float fMidHighHz, float fHighRatio, float fLowShelfHz, float fLowShelfDB, float fHighShelfHz,
                          float fHighShelfDB, float fDensity, float fSeed) = 0;
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Side of the room in m and number of reflections, where the pattern is computed from a box
 static constexpr struct
 {
@@ -92,4 +94,5 @@ const std::array<std::vector<TReflection>, kNumRoomTypes>& ReflectionPatterns()
         return a;
     }();
     return *s_aPatterns;
+}
 }

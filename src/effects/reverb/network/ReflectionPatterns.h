@@ -2,6 +2,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 // One early reflection of the left input and one of the right. The pan lies between the left output (0) and the right
 // one (1); a few lie beyond.
 struct TReflection
@@ -17,3 +19,4 @@ constexpr long kMaxReflections = 20;
 
 // By room type. The first call computes them, so constructors make it, not the audio thread.
 const std::array<std::vector<TReflection>, kNumRoomTypes>& ReflectionPatterns();
+}

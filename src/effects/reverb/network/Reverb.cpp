@@ -2,6 +2,8 @@
 #include <cmath>
 #include <memory>
 
+inline namespace vxdsp {
+
 bool CReverbBase::CreateAndInit(CReverbBase** ppEngine, float fHostFs, long, int iQuality, BitDepth_t eDepth)
 {
     if (!ppEngine)
@@ -364,3 +366,4 @@ void CReverb<T>::RunNetwork(const TPlanShare<T>& share, T* const (&apIn)[2], T* 
 
 template class CReverb<float>;
 template class CReverb<double>;
+}

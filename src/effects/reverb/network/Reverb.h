@@ -6,6 +6,8 @@
 #include "effects/reverb/network/StereoResampler.h"
 #include "effects/reverb/network/SwingDelay.h"
 
+inline namespace vxdsp {
+
 enum BitDepth_t : int { kSinglePrecision = 0, kDoublePrecision = 1 };
 
 // Early reflections for a display
@@ -157,3 +159,4 @@ private:
     CGlide m_WetGlide, m_DryGlide, m_EarlyGlide, m_LateGlide;
     CGlide m_Fade, m_Input; // of wet sound and input, for a change of the rate
 };
+}

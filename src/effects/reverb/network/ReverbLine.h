@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <bit>
 
+inline namespace vxdsp {
+
 // Reverbs fade from one plan, their lengths and gains, to the next. This is the new plan's share, frame by frame.
 template <class T> struct TPlanShare
 {
@@ -173,4 +175,5 @@ void RunAllpass(EPart ePart, CReverbLine<T>& line, size_t uNow, long lOld, long 
         for (long i = 0; i < lFrames; ++i)
             pInOut[i] = share.Mix(aPassed[i], pInOut[i], i);
     }
+}
 }

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <utility>
 
+inline namespace vxdsp {
+
 namespace {
 struct TRoomType
 {
@@ -282,4 +284,5 @@ TReverbPlan DesignReverb(const TReverbSettings& s, double dRate)
     plan.m_dSame = (0.5 * dWidth + 0.5) * dInput;
     plan.m_dCross = dInput - plan.m_dSame;
     return plan;
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/reverb/network/ReflectionPatterns.h"
 
+inline namespace vxdsp {
+
 // The reverb's settings. Only their values count, not the order in which they are set.
 struct TReverbSettings
 {
@@ -73,3 +75,4 @@ struct TReverbPlan
 };
 
 TReverbPlan DesignReverb(const TReverbSettings& settings, double dRate);
+}

@@ -1,6 +1,8 @@
 #include "effects/reverb/network/SchroederReverb.h"
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CSchroederReverb::CSchroederReverb(CProcData& procData, long lChannels, const TReverbLimits& limits)
     : CGen(procData), m_lChannels(lChannels), m_apIn{ m_pNullBuf, m_pNullBuf }, m_apOut{ m_pDummyBuf, m_pDummyBuf },
       m_Reverb(limits)
@@ -100,4 +102,5 @@ void CSchroederReverb::SetMode(SchroederReverbMode eMode)
     m_Reverb.SetOutputEQFreqs(m.m_fLowCut, m.m_fHighCut);
     m_Reverb.SetOutputEQEnable(m.m_bLowCut, m.m_bHighCut);
     m_Reverb.SetCrossoverAndDamping(m.m_fLowMidHz, m.m_fMidHighHz, m.m_fHigh, m.m_fMid, m.m_fLow);
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/reverb/network/Reverb.h"
 #include "framework/Gen.h"
 
+inline namespace vxdsp {
+
 enum SchroederReverbMode : int {
     kReverbDefault, kReverbRoom, kReverbHall, kReverbAmbience, kReverbChamber, kReverbPlate, kReverbSpring,
     kReverbReverse, kReverbSpace, kNumReverbModes
@@ -81,3 +83,4 @@ private:
     float m_fLowMidHz = 100.0f, m_fMidHighHz = 500.0f, m_fLow = 1.0f, m_fMid = 1.0f, m_fHigh = 0.6f;
     float m_fEchoIntensity = 1.0f, m_fEchoSize = 1.0f, m_fModHz = 1.0f, m_fModAmount = 0.0f;
 };
+}

@@ -2,6 +2,8 @@
 #include "effects/reverb/network/SchroederReverb.h"
 #include "framework/BasicFX.h"
 
+inline namespace vxdsp {
+
 // The network reverb as a block effect, with its settings as built: half a second, fully wet.
 // For callers outside the library.
 class CSchroederReverbFX final : public CBasicFX
@@ -28,3 +30,4 @@ private:
     CProcData m_ProcData;
     CSchroederReverb m_Reverb;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kPiece = 64;
 
 void CStereoResampler::SetRates(double dIn, double dOut)
@@ -85,4 +87,5 @@ long CStereoResampler::Process(const float* const (&apIn)[2], float* const (&apO
         std::copy_n(m_aaHistory[c] + lFrames, 4, m_aaHistory[c]);
     m_dPhase = std::max(m_dPhase + double(lCount) * m_dStep - double(lFrames), 1.0); // rounding
     return lCount;
+}
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Converts a stereo stream from one sample rate to another, in pieces: a curve through four samples, after a low pass
 // if the rate falls
 class CStereoResampler
@@ -21,3 +23,4 @@ private:
     double m_aaState[2][2] = {};
     float m_aaHistory[2][4 + kMaxIn] = {}; // the last four samples, and the piece at hand
 };
+}

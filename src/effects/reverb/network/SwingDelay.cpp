@@ -3,6 +3,8 @@
 #include <cmath>
 #include <cstdint>
 
+inline namespace vxdsp {
+
 template <class T> CSwingDelay<T>::CSwingDelay(long lMaxLoop, long lMaxSwing)
 {
     for (size_t i = 0; i < 2; ++i) {
@@ -144,3 +146,4 @@ void CSwingDelay<T>::Process(size_t uNow, const TReverbPlan::TSwing (&aOld)[2], 
 
 template class CSwingDelay<float>;
 template class CSwingDelay<double>;
+}

@@ -2,6 +2,8 @@
 #include "effects/reverb/network/ReverbLine.h"
 #include "effects/reverb/network/ReverbPlan.h"
 
+inline namespace vxdsp {
+
 // A short stereo delay, modulated like a chorus. Its output passes a long loop and comes back in on the other side.
 template <class T> class CSwingDelay
 {
@@ -27,3 +29,4 @@ private:
 
     TSide m_aSides[2];
 };
+}

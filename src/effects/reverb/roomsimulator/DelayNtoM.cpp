@@ -1,5 +1,7 @@
 #include "effects/reverb/roomsimulator/DelayNtoM.h"
 
+inline namespace vxdsp {
+
 DelayNtoM::DelayNtoM(float fFs, long lInputs, long lOutputs, float fLongestMs)
     : m_fFs(fFs), m_vLines(size_t(lInputs)), m_vTaps(size_t(lOutputs))
 {
@@ -70,4 +72,5 @@ void DelayNtoM::Process(const float* const* ppIn, float* const* ppOut, long lFra
         level.Scale(pNew, ppOut[o], lFrames);
     }
     m_uNow += size_t(lFrames);
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/reverb/network/ReverbLine.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Every output gets one of the inputs, with a delay and a level of its own. When its input or delay changes, the old
 // tap fades into the new one.
 class DelayNtoM
@@ -36,3 +38,4 @@ private:
     std::vector<TTap> m_vTaps;
     size_t m_uNow = 0;
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/reverb/roomsimulator/GlidingMatrix.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CGlidingMatrix::CGlidingMatrix(long lInputs, long lOutputs, long lGlideFrames, bool bAdds)
     : m_lInputs(lInputs), m_lOutputs(lOutputs), m_lGlide(lGlideFrames), m_bAdds(bAdds),
       m_vTargets(size_t(lInputs * lOutputs)), m_vGains(m_vTargets.size()), m_vHeard(size_t(lInputs))
@@ -66,4 +68,5 @@ void CGlidingMatrix::Process(float* const* ppIn, float* const* ppOut, long lFram
     }
     if (lGliding < lFrames)
         Mix(ppIn, ppOut, lGliding, lFrames - lGliding, true);
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/blocks/mixing/MixFrames.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Mixes each input into each output with a gain of its own. After a change all gains glide to their targets together.
 class CGlidingMatrix
 {
@@ -30,3 +32,4 @@ private:
     bool m_bChanged = false;
     long m_lGlideLeft = 0;
 };
+}

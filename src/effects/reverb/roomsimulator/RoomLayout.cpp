@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+inline namespace vxdsp {
+
 // From layout 14 on, each format has six numbers: the first is mono into it, the third stereo, the fourth itself
 static constexpr tIOConfig LayoutWithID(long lID)
 {
@@ -68,4 +70,5 @@ std::vector<TRoomBlock> MakeRoomBlocks(TAudioBusFormat eFormat)
         i += 1 + bPair;
     }
     return v;
+}
 }

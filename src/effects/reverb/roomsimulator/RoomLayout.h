@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include <vector>
 
+inline namespace vxdsp {
+
 // Each format up to 7.1.6 into itself, mono and stereo also into all larger ones; ended by null
 extern tIOConfig const* const* const kRoomLayouts;
 long RoomLayoutID(TAudioBusFormat eInput, TAudioBusFormat eOutput); // 0: none of them
@@ -21,3 +23,4 @@ struct TRoomBlock
 
 // In the order in which users see them: centre first, LFE last
 std::vector<TRoomBlock> MakeRoomBlocks(TAudioBusFormat eFormat);
+}

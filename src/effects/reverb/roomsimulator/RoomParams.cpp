@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Room;
 
 ERoomMode RoomMode(float fModel, float fMode)
@@ -87,4 +89,5 @@ TRoomSettings MakeRoomSettings(std::span<const float, kNumRoomParams> values, st
         settings.m_aInputs[inputs[k].m_iFirst] = in;
     }
     return settings;
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/reverb/roomsimulator/RoomSettings.h"
 #include <span>
 
+inline namespace vxdsp {
+
 // Saved settings and automation know these numbers
 namespace Room {
 enum ERoomParam : int {
@@ -73,3 +75,4 @@ constexpr int MenuOf(ERoomMode eMode) { return eMode == kRoomQRS ? 3 : int(eMode
 ERoomMode RoomMode(float fModel, float fMode);
 TRoomSettings MakeRoomSettings(std::span<const float, Room::kNumRoomParams> values, std::span<const TRoomBlock> inputs,
                                std::span<const TRoomBlock> outputs);
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 CDEPLimits::CDEPLimits(CPlugInShell* pShell, long lIndex) : CDEPDependency(Need(pShell))
@@ -130,4 +132,5 @@ void CDEPSurroundMacro::Recall(CUnArchiver& archive)
     for (int32_t i = 0; i < iCount && archive.Size() > 0; ++i)
         if (const int32_t iOffset = archive; bSame)
             m_vSlaves[i]->m_iOffset = iOffset;
+}
 }

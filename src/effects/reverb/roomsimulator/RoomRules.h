@@ -5,6 +5,8 @@
 #include "platform/Shared.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Keeps a parameter between two limits, which the plug-in sets
 class CDEPLimits : public CDEPDependency
 {
@@ -64,3 +66,4 @@ private:
     std::vector<std::unique_ptr<TSlave>> m_vSlaves;
     TShared<bool> m_bStarted{ false };
 };
+}

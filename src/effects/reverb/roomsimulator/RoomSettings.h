@@ -2,6 +2,8 @@
 #include "effects/reverb/roomsimulator/RoomSimulatorLoops.h"
 #include <array>
 
+inline namespace vxdsp {
+
 enum ERoomMode : int { kRoomQRS, kRoomSimple, kRoomMedium, kRoomComplex }; // the YardStick has the last three
 
 // How the room takes an input
@@ -41,3 +43,4 @@ struct TRoomSettings
     std::array<TRoomInput, kMaxChannels> m_aInputs;
     std::array<TRoomOutput, kMaxChannels> m_aOutputs;
 };
+}

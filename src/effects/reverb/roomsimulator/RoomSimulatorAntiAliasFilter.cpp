@@ -3,6 +3,8 @@
 #include "effects/analog/circuit/Circuit.h"
 #include <string>
 
+inline namespace vxdsp {
+
 static long OrderForFs(float fFs) { return fFs <= 60000.0f ? 5 : fFs <= 150000.0f ? 6 : 7; }
 
 static std::string Netlist(bool bOutputStage)
@@ -48,4 +50,5 @@ RoomSimulatorAntiAliasFilter::RoomSimulatorAntiAliasFilter(CProcData& procData, 
     SetAutoScaleMode(kNone);
     SetRelWindowWidth(0.0f);
     SetIR(0, 0, lTaps, 0, response.GetIRData(), 1.0f);
+}
 }

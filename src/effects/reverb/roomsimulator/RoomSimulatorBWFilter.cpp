@@ -2,6 +2,8 @@
 #include "dsp/glide/Glide.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 namespace {
 // Gain and feedback from one and from two samples before, by cutoff and by sample rate: up to 48, 96 and 192 kHz
 struct TLowPass
@@ -92,4 +94,5 @@ void RoomSimulatorBWFilter::Process(float* pInOut, long lFrames)
     }
     m_aCurrent = a;
     m_aState = { x1, x2, u1, u2, y1, y2 };
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <array>
 
+inline namespace vxdsp {
+
 // The band limit of one channel: two equal low passes, always delayed by two samples. A new cutoff glides.
 class RoomSimulatorBWFilter
 {
@@ -23,3 +25,4 @@ private:
     TCoeffs m_aTarget, m_aCurrent;
     std::array<float, 6> m_aState{}; // the last two samples before, between and behind the filters
 };
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 RoomSimulatorBassBoost::RoomSimulatorBassBoost(float fFs, long lChannels)
     : m_fFs(fFs), m_lGlide(CGlide::Frames(10.0f, fFs)), m_vStates(size_t(lChannels))
 {}
@@ -70,4 +72,5 @@ void RoomSimulatorBassBoost::Process(float* const* ppInOut, long lFrames)
         m_aCurrent = m_aTarget;
     else
         m_aCurrent = { m_aCurrent[0] + fStep0 * float(lGliding), m_aCurrent[1] + fStep1 * float(lGliding) };
+}
 }

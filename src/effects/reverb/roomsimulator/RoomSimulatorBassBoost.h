@@ -2,6 +2,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A low shelf on all channels, always delayed by one sample. Its changes glide.
 class RoomSimulatorBassBoost
 {
@@ -23,3 +25,4 @@ private:
     std::array<float, 2> m_aTarget{}, m_aCurrent{}; // of the input and of the feedback
     std::vector<TState> m_vStates;
 };
+}

@@ -2,6 +2,8 @@
 #include "dsp/FiniteSound.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 RoomSimulatorChain::RoomSimulatorChain(float fFs, long lInputs, long lOutputs)
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, kFrames), m_ProcData(kFrames, fFs, 1L),
       m_QRS(std::min(kQRSFs, fFs), lInputs, lOutputs, true), m_YardStick(fFs, lInputs, lOutputs, false),
@@ -85,4 +87,5 @@ long RoomSimulatorChain::OnProcess(TProcessInfo* pInfo)
     }
     m_DryMixer.Process(m_vDry.data(), pInfo->m_ppOutputs, lFrames);
     return lFrames;
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/reverb/roomsimulator/RoomSimulatorAntiAliasFilter.h"
 #include "effects/reverb/roomsimulator/RoomSimulatorFX.h"
 
+inline namespace vxdsp {
+
 // The whole sound: the two units, of which one runs, and the dry sound. The QRS runs at its own rate, between the
 // filters of its converters.
 class RoomSimulatorChain final : public CBasicFX
@@ -34,3 +36,4 @@ private:
     CAlignedBuffer<float> m_Buffers;
     std::vector<float*> m_vDry, m_vUnitIn, m_vUnitOut; // the last two at the rate of the QRS
 };
+}

@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Room;
 
 using C = CCTRLController;
@@ -309,4 +311,5 @@ void RoomSimulatorShell::CreateInputCtrls()
             AddRoomInputMenu(k, eMode);
         SetPath(iFirst, kNumInputParams);
     }
+}
 }

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kMostLoops = RoomSimulatorLoopsYS::kMaxLoops, kMostFeeds = 8;
 static constexpr float kGlideMs = RoomSimulatorLoops::kGlideMs;
 static constexpr float kHeadroomDb = 12.0f;                                                   // of the converters
@@ -241,4 +243,5 @@ long RoomSimulatorFX::OnProcess(TProcessInfo* pInfo)
     if (bConverters)
         RunConverter(*m_pDAConverter, pInfo->m_ppOutputs, lFrames);
     return lFrames;
+}
 }

@@ -9,6 +9,8 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // The reverb of one of the two emulated units, without the dry sound: first reflections straight from the inputs, and a
 // bank of loops that the inputs feed. The QRS also has converters.
 class RoomSimulatorFX final : public CBasicFX
@@ -60,3 +62,4 @@ private:
     CAlignedBuffer<float> m_Buffers;
     std::vector<float*> m_vInputs, m_vFeeds, m_vLoops, m_vReverb;
 };
+}

@@ -5,6 +5,8 @@
 #include <bit>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Frames at 32 kHz of the allpass and of the whole loop, for every room size
 static constexpr struct { short m_sAllpass, m_sLoop; } kDelays[RoomSimulatorLoops::kNumRoomSizes][RoomSimulatorLoopsQRS::kLoops] = {
     { { 4, 52 }, { 5, 58 }, { 5, 60 }, { 5, 61 }, { 5, 64 }, { 6, 65 }, { 6, 69 }, { 6, 74 },
@@ -211,4 +213,5 @@ void RoomSimulatorLoopsQRS::Process(std::span<float* const> feeds, float* const*
 {
     for (size_t i = 0; i < m_vLoops.size(); ++i)
         m_vLoops[i].Process(feeds[i % feeds.size()], ppOut[i], lFrames);
+}
 }

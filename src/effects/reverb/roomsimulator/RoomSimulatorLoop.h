@@ -4,6 +4,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 // One loop of the QRS: a delay, an allpass, and between them a filter of three taps for the highs and a low pass for
 // the lows. Everything but its lengths glides.
 class RoomSimulatorLoop
@@ -55,3 +57,4 @@ private:
 
     std::vector<RoomSimulatorLoop> m_vLoops;
 };
+}

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <numeric>
 
+inline namespace vxdsp {
+
 // Frames at 48 kHz of the 64 loops in the largest room
 static constexpr short kLoopFrames[64] = {
     16200, 17640, 18960, 21120, 23040, 25800, 29280, 30480,
@@ -316,4 +318,5 @@ void RoomSimulatorLoopsYS::Process(std::span<float* const> feeds, float* const* 
     m_lAge += lFrames;
     if ((m_lNow += lFrames) >= m_lRing)
         m_lNow -= m_lRing;
+}
 }

@@ -5,6 +5,8 @@
 #include <array>
 #include <vector>
 
+inline namespace vxdsp {
+
 // 16, 32 or 64 loops of the YardStick: two allpasses and a delay, and two filters of first order. Eight loops run side
 // by side, one in each lane.
 //
@@ -61,3 +63,4 @@ private:
     long m_lAge = 0;              // frames since the last reset
     CAlignedBuffer<float> m_Silence;
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <span>
 
+inline namespace vxdsp {
+
 namespace RoomSimulator {
 // What the loops are designed from
 struct Parameter
@@ -52,3 +54,4 @@ protected:
 
     RoomSimulator::Parameter m_Parameter;
 };
+}

@@ -1,6 +1,8 @@
 #include "effects/reverb/roomsimulator/RoomSimulatorNonLinear.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 RoomSimulatorNonLinear::RoomSimulatorNonLinear(float fFs)
     : m_Share(CGlide::Frames(20.0f, fFs)), m_Range(CGlide::Frames(20.0f, fFs), 1.0f)
 {}
@@ -35,4 +37,5 @@ bool RoomSimulatorNonLinear::Process(float* const* ppInOut, long lChannels, long
             ppInOut[c][i] = x + share.At(i) * (y - x);
         }
     return true;
+}
 }

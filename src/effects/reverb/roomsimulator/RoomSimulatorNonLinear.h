@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/glide/Glide.h"
 
+inline namespace vxdsp {
+
 // The saturation before the converters: soft up to its range, then it clips. Everything glides.
 class RoomSimulatorNonLinear
 {
@@ -15,3 +17,4 @@ public:
 private:
     CGlide m_Share, m_Range;
 };
+}

@@ -4,6 +4,8 @@
 #include <bit>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Patterns that can be chosen; the last one is silent
 static constexpr uint8_t kPatternsOf16[] = { 5, 6, 7, 11, 13, 14, 15, 16 };
 static constexpr uint8_t kPatternsOf32[] = { 6, 7, 8, 9, 16, 17, 18, 19, 20, 21, 26, 27, 28, 29, 31, 32 };
@@ -103,4 +105,5 @@ float CorrelationGain(float fCorrelation, bool bSameSign)
     static constexpr float kGains[] = { 0.71824586f, 0.889f, 1.0f, 1.1f, 1.21824586f };
     const long lStep = std::clamp(std::lround(4.0f * fCorrelation), -2L, 2L);
     return kGains[bSameSign ? 2 + lStep : 2 - lStep];
+}
 }

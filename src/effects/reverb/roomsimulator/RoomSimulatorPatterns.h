@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <span>
 
+inline namespace vxdsp {
+
 // Every output hears all loops, each upright or inverted. Outputs with different patterns of signs sound wide.
 
 std::span<const uint8_t> DiscorValues(long lInputs, ERoomMode eMode); // those that can be chosen, the silent one last
@@ -11,3 +13,4 @@ float EnhancedSign(long lOutput, long lLoop);
 // Gain of a loop that brings the outputs of a pair closer together or further apart (fCorrelation 0.5 to -0.5).
 // bSameSign: both outputs play the loop with the same sign.
 float CorrelationGain(float fCorrelation, bool bSameSign);
+}

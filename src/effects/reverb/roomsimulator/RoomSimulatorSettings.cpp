@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using namespace Room;
 
 static constexpr long kMacroBytes = 1024;
@@ -166,4 +168,5 @@ bool RoomSimulatorShell::Convert(CStoredSetting& setting) const
     }
     setting = converted;
     return true;
+}
 }

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 using namespace Room;
 
 using C = CCTRLController;
@@ -269,6 +271,7 @@ long RoomSimulatorShell::OnSetup()
         if (pMacro)
             pMacro->Start();
     return 0;
+}
 }
 
 CPlugInShell* NewInstanceRoomSimulatorShell() { return new RoomSimulatorShell; }

@@ -7,6 +7,8 @@
 #include <memory>
 #include <string>
 
+inline namespace vxdsp {
+
 class CDEPLimits;
 class CDEPSurroundMacro;
 class RoomSimulatorChain;
@@ -89,3 +91,4 @@ private:
     std::unique_ptr<CLevelMeterFX> m_pInputMeter, m_pOutputMeter;
     CSyncValues m_Meters{ this };
 };
+}

@@ -5,6 +5,8 @@
 #include <map>
 #include <mutex>
 
+inline namespace vxdsp {
+
 static constexpr long kMaxLength = 100000;
 
 // The built-in records at that rate, kept for as long as an instance holds them
@@ -32,4 +34,5 @@ CGAP1SpringReverb::CGAP1SpringReverb(CProcData& procData, long lChannels) : CSpr
     for (size_t i = 0; i < m_pRecords->size(); ++i)
         m_pConvolver->Load(long(i), (*m_pRecords)[i].m_vSamples);
     Reset();
+}
 }

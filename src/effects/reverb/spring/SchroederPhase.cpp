@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 CSchroederPhaseFilter::CSchroederPhaseFilter(CProcData& procData, long lChannels)
     : CGen(procData), m_Filter(procData, lChannels, OrderForFs(procData.m_fFs), OrderForFs(procData.m_fFs)),
       m_Response(procData.m_fFs, OrderForFs(procData.m_fFs)), m_vBins(size_t(1) << OrderForFs(procData.m_fFs))
@@ -24,4 +26,5 @@ void CSchroederPhaseFilter::Design()
     }
     m_Response.SetComplexSpectrum(m_vBins, CImpulseResponse::eCentered, 0);
     m_Filter.SetIR(long(m_vBins.size()), m_Response.GetIRData(), false);
+}
 }

@@ -5,6 +5,8 @@
 #include "framework/ProcData.h"
 #include "platform/Preparation.h"
 
+inline namespace vxdsp {
+
 // Delays each frequency by another time: a click becomes a chirp. A strong skew also weakens the lowest and highest
 // tones. For up to 16 channels.
 class CSchroederPhaseFilter final : public CGen
@@ -69,3 +71,4 @@ private:
     CProcData m_ProcData;
     CSchroederPhaseFilter m_Filter;
 };
+}

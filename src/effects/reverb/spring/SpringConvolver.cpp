@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr long kHeadOrder = 8, kTailOrder = 12;
 
 CSpringConvolver::CSpringConvolver(CProcData& procData, long lSlots, long lMaxLength)
@@ -119,4 +121,5 @@ std::vector<float> SpringAtRate(const float* pResponse, long lLength, float fRat
     std::vector<float> v(size_t(double(lLength) * dRatio));
     CSRConvert().Process(v.data(), long(v.size()), dRatio, pResponse, lLength, 1.0, 0, 1, nullptr, nullptr);
     return v;
+}
 }

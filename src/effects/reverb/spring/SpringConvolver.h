@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
+
 // Plays a mono sound through one of several long responses. Springs carry no high tones, so it works at 40 kHz at most;
 // short partitions for the beginning keep it quick, long ones for the rest keep it cheap.
 class CSpringConvolver
@@ -45,3 +47,4 @@ private:
 
 // A response at another rate. Within 1 % it stays as it is.
 std::vector<float> SpringAtRate(const float* pResponse, long lLength, float fRate, float fNewRate);
+}

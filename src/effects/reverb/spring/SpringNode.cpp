@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 CSpringNode::CSpringNode(CProcData& procData, long lChannels)
     : CGen(procData), m_lChannels(lChannels), m_Dry(CGlide::Frames(30.0f, procData.m_fFs)),
       m_Wet(CGlide::Frames(30.0f, procData.m_fFs)), m_In(CGlide::Frames(10.0f, procData.m_fFs), 1.0f)
@@ -84,4 +86,5 @@ void CSpringNode::Process(long lStride, long lCount, ICGen** ppNodes)
     m_bRests = !bWanted && m_Wet.Value() == 0.0f;
     if (m_bRests && (bRuns || m_lSlot != m_lWanted))
         ResetReverb();
+}
 }

@@ -3,6 +3,8 @@
 #include "effects/reverb/spring/SpringConvolver.h"
 #include "framework/Gen.h"
 
+inline namespace vxdsp {
+
 // One spring for all channels, 1 to 8: their sum goes through it and comes back into every channel beside the dry
 // sound. The outputs may be the inputs' buffers. The base of the spring reverbs; levels and responses change without
 // clicks.
@@ -43,3 +45,4 @@ private:
     long m_lSlots = 0, m_lWanted = 0, m_lSlot = 0;
     bool m_bOn = true, m_bRests = false;
 };
+}

@@ -5,6 +5,8 @@
 #include "platform/VectorDSP.h"
 #include <array>
 
+inline namespace vxdsp {
+
 static TSpringRecord Record(char const* pCode, float fFs, size_t uFrames)
 {
     const datagen::TSignal v = datagen::Spring(pCode, double(fFs), uFrames);
@@ -19,4 +21,5 @@ std::span<const TSpringRecord> BuiltInSprings()
     static const TForever s_aRecords = std::array{ Record("brsp", 22050.0f, 55126), Record("mesp", 22050.0f, 99995),
                                                    Record("visp", 22050.0f, 99995), Record("mcsp", 44100.0f, 99968) };
     return *s_aRecords;
+}
 }

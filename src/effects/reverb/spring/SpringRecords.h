@@ -2,6 +2,8 @@
 #include <span>
 #include <vector>
 
+inline namespace vxdsp {
+
 // A spring's response, scaled to the usual loudness
 struct TSpringRecord
 {
@@ -12,3 +14,4 @@ struct TSpringRecord
 // Four springs that need no file: bright, mellow, vintage, and a boutique one at the full rate. Made at the first call,
 // which takes a while.
 std::span<const TSpringRecord> BuiltInSprings();
+}

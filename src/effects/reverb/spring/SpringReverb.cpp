@@ -14,6 +14,8 @@
 #include <mutex>
 #include <string>
 
+inline namespace vxdsp {
+
 CSpringReverb::CSpringReverb(CProcData& procData, long lChannels, long lSlots, bool bLight)
     : CSpringNode(procData, lChannels), m_Tone(1, 2, procData, true, false), m_lSlots(lSlots)
 {
@@ -182,4 +184,5 @@ void CSpringReverb::TickleMemory()
     else
         m_pRoom->TickleMemory();
     m_Tone.TickleMemory();
+}
 }

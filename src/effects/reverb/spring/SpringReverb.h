@@ -3,6 +3,8 @@
 #include "effects/reverb/spring/SpringNode.h"
 #include <span>
 
+inline namespace vxdsp {
+
 class CFileRef;
 class CVovorVerb;
 
@@ -49,3 +51,4 @@ private:
     std::unique_ptr<CVovorVerb> m_pRoom; // the lighter form
     CAlignedBuffer<float> m_Mono;
 };
+}

@@ -2,6 +2,8 @@
 #include "dsp/FiniteSound.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kMaxReflection = 0.98f; // else a spring would never come to rest
 
 CSpringReverbFX::CSpringReverbFX(float fFs, long lChannels)
@@ -118,4 +120,5 @@ void CSpringReverbFX::RunSpring()
     m_uNow += size_t(kBlock);
     if (m_Fade.Advance(kBlock))
         std::copy_n(m_aDelays, kDelays, m_aOldDelays);
+}
 }

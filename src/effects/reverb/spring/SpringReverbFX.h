@@ -3,6 +3,8 @@
 #include "effects/reverb/network/ReverbLine.h"
 #include "effects/reverb/spring/SchroederPhase.h"
 
+inline namespace vxdsp {
+
 // A spring as two waves that run along it, one to each side. They meet in the middle, come back from both ends, and
 // lose their shape on the way. All channels share the spring; there is no dry sound.
 class CSpringReverbFX final : public CBasicFX
@@ -42,3 +44,4 @@ private:
     float m_aIn[kBlock] = {}, m_aOut[kBlock] = {};
     float m_aForward[kBlock] = {}, m_aBackward[kBlock] = {}; // waves that come back from the far and from the near end
 };
+}

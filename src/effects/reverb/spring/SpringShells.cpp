@@ -2,6 +2,8 @@
 #include "effects/reverb/spring/SpringReverbFX.h"
 #include "framework/PlugInShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 template <class FX> class TSpringTestShell : public CPlugInShell
 {
@@ -90,6 +92,7 @@ public:
     }
 };
 } // namespace
+}
 
 CPlugInShell* NewInstanceCSchroederPhaseShell() { return new CSchroederPhaseShell; }
 CPlugInShell* NewInstanceCSpringReverbShell() { return new CSpringReverbShell; }

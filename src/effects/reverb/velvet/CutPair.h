@@ -1,6 +1,8 @@
 #pragma once
 #include "dsp/filters/BiquadChain.h"
 
+inline namespace vxdsp {
+
 // A low and a high cut of 6 dB an octave for a stereo sound. At 20 Hz and 20 kHz they are off.
 class CCutPair
 {
@@ -47,3 +49,4 @@ private:
     CBiquadChain m_Cuts;
     float m_fLowHz = 0.0f, m_fHighHz = 0.0f;
 };
+}

@@ -2,6 +2,8 @@
 #include "dsp/RandomSequence.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 static constexpr float kInaudible = 1e-5f; // gain of all echoes together
 
 TEarlyPattern::TEarlyPattern(const TSettings& s, float fFs)
@@ -32,4 +34,5 @@ TEarlyPattern::TEarlyPattern(const TSettings& s, float fFs)
                                      : i == lRising ? 0.9f
                                                     : aSign[c] * fLevel * (1.0f - 0.2f * draw());
     }
+}
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // The first echoes of a room, at random times: the same seed always gives the same pattern
 struct TEarlyPattern
 {
@@ -24,3 +26,4 @@ struct TEarlyPattern
     long m_lTaps = 0;
     TTap m_aaTaps[2][kMaxTaps] = {};
 };
+}

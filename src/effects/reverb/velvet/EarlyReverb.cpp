@@ -3,6 +3,8 @@
 #include "effects/reverb/velvet/TapSum.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The allpasses and delays are those of the tank, far shorter
 static constexpr double kFactor = 0.05;
 // Taps of the even and the odd paths: frames before the end of the delay, at 29800 Hz and without kFactor
@@ -167,4 +169,5 @@ void CEarlyReverb::Diffuse(float* const (&apSides)[2], const TSwing& swing, long
         SumTaps(8, tap, aSum, lFrames);
         diffusion.Mix(apSides[c], aSum, apSides[c], lFrames);
     }
+}
 }

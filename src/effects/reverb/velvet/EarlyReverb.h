@@ -6,6 +6,8 @@
 #include "effects/reverb/velvet/EarlyPattern.h"
 #include "effects/reverb/velvet/SwingSource.h"
 
+inline namespace vxdsp {
+
 // Early reflections: a pattern of echoes, some of them from the other side, diffused by allpasses. The input may also
 // be played into them backwards, as from an old tape.
 class CEarlyReverb
@@ -62,3 +64,4 @@ private:
     CGlide m_Reversed, m_Crossfeed, m_Diffusion;
     bool m_bReverses = false;
 };
+}

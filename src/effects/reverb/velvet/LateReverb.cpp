@@ -1,6 +1,8 @@
 #include "effects/reverb/velvet/LateReverb.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr double kAllpassMs[] = { 2.7651, 1.5906, 6.7181, 4.2953, 3.4, 3.0, 2.6, 2.2, 1.8, 1.4 };
 
 CLateReverb::CLateReverb(float fFs, bool bMayDouble)
@@ -132,4 +134,5 @@ void CLateReverb::RunAllpasses(float* const (&apSides)[2], long lFrames)
         if (m_AllpassFade.Advance(n))
             m_OldAllpasses = m_Allpasses;
     }
+}
 }

@@ -4,6 +4,8 @@
 #include "effects/reverb/velvet/ReverbTank.h"
 #include "effects/reverb/velvet/SwingSource.h"
 
+inline namespace vxdsp {
+
 // The tank with cuts and allpasses before it, at the host's rate or twice as much
 class CLateReverb
 {
@@ -58,3 +60,4 @@ private:
     long m_lFilled = 0;
     float m_aaIn[2][kGrid] = {}, m_aaOut[2][kGrid] = {};
 };
+}

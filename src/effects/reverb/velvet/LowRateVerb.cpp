@@ -1,5 +1,7 @@
 #include "effects/reverb/velvet/LowRateVerb.h"
 
+inline namespace vxdsp {
+
 static long FactorAt(float fFs) { return fFs < 88000.0f ? 2 : fFs < 176000.0f ? 4 : 8; }
 
 CLowRateVerb::CLowRateVerb(float fFs)
@@ -43,4 +45,5 @@ void CLowRateVerb::Process(const float* const (&apIn)[2], float* const (&apOut)[
         std::copy(m_aaReady[c] + lFrames, m_aaReady[c] + lReady + lHigh, m_aaReady[c]);
     }
     m_lWaiting += lFrames - lTaken;
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/spectral/Oversampler.h"
 #include "effects/reverb/velvet/VelvetVerb.h"
 
+inline namespace vxdsp {
+
 // CVelvetVerb at about 24 kHz: darker, and far cheaper. A call takes up to CVelvetVerb::kMaxFrames frames.
 class CLowRateVerb
 {
@@ -26,3 +28,4 @@ private:
     long m_lWaiting = 0;
     float m_aaWaiting[2][kMaxFactor] = {}, m_aaReady[2][kMaxFactor + kMaxFrames] = {};
 };
+}

@@ -1,5 +1,7 @@
 #include "effects/reverb/velvet/MonoMaker.h"
 
+inline namespace vxdsp {
+
 CMonoMaker::CMonoMaker(CProcData& procData)
     : m_ProcData(procData), m_Crossover(procData, 2, 2), m_Split(CGlide::Frames(20.0f, procData.m_fFs))
 {
@@ -46,4 +48,5 @@ void CMonoMaker::Process(float* const (&apSides)[2], long lFrames)
             pHigh[i] += pLeft[i];
         split.Mix(apSides[c], pHigh, apSides[c], lFrames);
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "dsp/filters/LinearPhaseCrossover.h"
 #include "dsp/glide/Glide.h"
 
+inline namespace vxdsp {
+
 // Makes a stereo sound mono below a frequency, in place. While it is on, the sound is delayed.
 class CMonoMaker
 {
@@ -21,3 +23,4 @@ private:
     long m_lFilled = 0; // frames that the crossover has processed since it was switched on
     CAlignedBuffer<float> m_aaBands[2][2];
 };
+}

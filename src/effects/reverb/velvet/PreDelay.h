@@ -1,6 +1,8 @@
 #pragma once
 #include "effects/reverb/network/ReverbLine.h"
 
+inline namespace vxdsp {
+
 // A delay that plays each moment of the sound exactly once, however its length changes. The length counts when sound is
 // written, so sound that is already in the line keeps its time. After a change to a shorter delay old and new sound
 // overlap, after one to a longer delay there is a pause.
@@ -54,3 +56,4 @@ private:
     size_t m_uNow = 0;
     long m_lWaiting = 0;
 };
+}

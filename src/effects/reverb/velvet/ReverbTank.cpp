@@ -4,6 +4,8 @@
 #include "effects/reverb/velvet/TapSum.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 namespace {
 enum EPlace { kFirst, kBack, kSecond };
 struct TTap
@@ -302,4 +304,5 @@ void CReverbTank::GatherPath(long lPath, const TPlanShare<float>& share, float* 
             for (long i = 0; i < lFrames; ++i)
                 pOut[i] += fGain * p[i];
     }
+}
 }

@@ -3,6 +3,8 @@
 #include "dsp/glide/Glide.h"
 #include "effects/reverb/velvet/SwingAllpass.h"
 
+inline namespace vxdsp {
+
 // A ring of up to eight paths. Each has an allpass, a delay, four bands of damping, an allpass and a delay, and leads
 // into the next one. The input enters every path, and the output is the sum of many taps.
 class CReverbTank
@@ -81,3 +83,4 @@ private:
     CGlide m_Ring;
     float m_aaPaths[kMaxPaths][kMaxFrames];
 };
+}

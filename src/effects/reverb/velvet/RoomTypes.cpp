@@ -1,6 +1,8 @@
 #include "effects/reverb/velvet/RoomTypes.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // A value of the sound that follows a macro along straight lines between these points
 struct TRoomCurve
 {
@@ -278,4 +280,5 @@ TRoomSound TRoomType::Sound(const TRoomMacros& macros) const
         for (const TRoomCurve& curve : curves)
             sound.*curve.m_pValue = curve.At(macros[curve.m_eMacro]);
     return sound;
+}
 }

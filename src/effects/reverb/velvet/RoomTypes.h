@@ -1,6 +1,8 @@
 #pragma once
 #include <span>
 
+inline namespace vxdsp {
+
 // The macros that shape a room. Decay is in s, width in %, the others are 0 to 1. Fixed is for values that no macro
 // changes.
 enum class EMacro { Fixed, Decay, Attack, Size, Density, Distance, Width, Modulation, kCount };
@@ -48,3 +50,4 @@ struct TRoomType
 };
 static constexpr long kNumVelvetRooms = 14;
 extern const TRoomType kRoomTypes[kNumVelvetRooms];
+}

@@ -3,6 +3,8 @@
 #include "platform/Lanes.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Interpolates at eight places in a row, the first of them between p[1] and p[2]. Two loads and their shifts take less
 // time than four loads.
 static TFloat8 Hermite8(const float* p, TFloat8 f)
@@ -85,4 +87,5 @@ void CSwingAllpass::Read(size_t uNow, long lDelay, const TSwing& swing, float* p
         for (int32_t j = 0; j < int32_t(n); ++j)
             pOut[i + j] = Hermite(p[j], p[j + 1], p[j + 2], p[j + 3], f - fStep * float(j));
     }
+}
 }

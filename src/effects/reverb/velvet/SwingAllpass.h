@@ -2,6 +2,8 @@
 #include "effects/reverb/network/ReverbLine.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 // The course of a modulation through some frames: a straight line
 struct TSwing
 {
@@ -59,3 +61,4 @@ private:
 
     CReverbLine<float> m_Line;
 };
+}

@@ -1,5 +1,7 @@
 #include "effects/reverb/velvet/SwingSource.h"
 
+inline namespace vxdsp {
+
 CSwingSource::CSwingSource(float fFs)
     : m_ProcData(kFrames, fFs, kFrames), m_Lfo(m_ProcData, false),
       m_fLongestStep(CSwingAllpass::kMaxSlope / (0.001f * CSwingAllpass::kRangeMs * fFs))
@@ -41,4 +43,5 @@ TSwing CSwingSource::Next()
     const float fStep = std::clamp((fTarget - fFrom) / float(kFrames), -m_fLongestStep, m_fLongestStep);
     m_fPlace = std::abs(fStep) < m_fLongestStep ? fTarget : fFrom + fStep * float(kFrames);
     return { fFrom, fStep };
+}
 }

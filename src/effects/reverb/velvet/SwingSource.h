@@ -2,6 +2,8 @@
 #include "dsp/oscillators/modulation/PolyLfo.h"
 #include "effects/reverb/velvet/SwingAllpass.h"
 
+inline namespace vxdsp {
+
 // Modulates the allpasses, by a slow oscillator or at random
 class CSwingSource
 {
@@ -26,3 +28,4 @@ private:
     TSettings m_Settings;
     float m_fDepth = 0.0f, m_fValue = 0.0f, m_fPlace = 0.0f, m_fLongestStep;
 };
+}

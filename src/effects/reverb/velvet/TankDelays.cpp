@@ -1,5 +1,7 @@
 #include "effects/reverb/velvet/TankDelays.h"
 
+inline namespace vxdsp {
+
 const double kTankDelays[8][4] = {
     { 30.47,    141.51,  89.1274,  106.14 },
     { 59.4026,  149.43,  22.55,    124.83 },
@@ -10,3 +12,4 @@ const double kTankDelays[8][4] = {
     { 24.33,    143.16,  82.6077,  167.61 },
     { 71.7281,  153.78,  23.36,    150.72 },
 };
+}

@@ -2,6 +2,8 @@
 #include "platform/Lanes.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 // Adds up many taps of delay lines: tap(k) answers the first sample that tap k reads, and its gain. The sum stays in
 // registers, so that a tap costs little more than its reading.
 struct TTapSound
@@ -39,4 +41,5 @@ template <class F> void SumTaps(long lTaps, F&& tap, float* pOut, long lFrames) 
         for (long j = i; j < lFrames; ++j)
             pOut[j] += sound.m_fGain * sound.m_p[j];
     }
+}
 }

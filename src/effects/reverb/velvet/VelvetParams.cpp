@@ -8,6 +8,8 @@
 #include <cstdio>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using namespace Velvet;
 
 using C = CCTRLController;
@@ -188,4 +190,5 @@ bool CDEPDampingRatio::MouseRequest(long lIndex, bool bDown)
     if (IsWatched(kGain, lIndex))
         m_pShell->AutomationCallback(m_lRatio, bDown ? kHintTouchBegins : kHintTouchEnds, -1, kSourceLibrary);
     return true;
+}
 }

@@ -2,6 +2,8 @@
 #include "params/DEPDependency.h"
 #include "params/ParamTable.h"
 
+inline namespace vxdsp {
+
 // Settings and automation store these numbers
 namespace Velvet {
 enum EVelvetParam : int {
@@ -33,3 +35,4 @@ private:
     enum { kRatio, kGain };
     const long m_lRatio;
 };
+}

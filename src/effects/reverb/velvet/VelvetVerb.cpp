@@ -1,5 +1,7 @@
 #include "effects/reverb/velvet/VelvetVerb.h"
 
+inline namespace vxdsp {
+
 CVelvetVerb::CVelvetVerb(float fFs, bool bMayDouble) : m_Early(fFs), m_Late(fFs, bMayDouble)
 {
     for (CGlide* p : { &m_IntoLate, &m_EarlySame, &m_EarlyCross, &m_LateSame, &m_LateCross })
@@ -54,4 +56,5 @@ void CVelvetVerb::Process(const float* const (&apIn)[2], float* const (&apOut)[2
             apOut[c][i] = earlySame.m_fTo * aaEarly[c][i] + earlyCross.m_fTo * aaEarly[1 - c][i] +
                           lateSame.m_fTo * aaLate[c][i] + lateCross.m_fTo * aaLate[1 - c][i];
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "effects/reverb/velvet/EarlyReverb.h"
 #include "effects/reverb/velvet/LateReverb.h"
 
+inline namespace vxdsp {
+
 // Early reflections and a tank, side by side. All of it belongs to the audio thread, and nothing clicks when it is set.
 class CVelvetVerb
 {
@@ -36,3 +38,4 @@ private:
     CGlide m_IntoLate;
     CGlide m_EarlySame, m_EarlyCross, m_LateSame, m_LateCross; // gains to the same side, and to the other one
 };
+}

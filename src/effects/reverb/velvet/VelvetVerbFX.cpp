@@ -3,6 +3,8 @@
 #include <cmath>
 #include <stdexcept>
 
+inline namespace vxdsp {
+
 const long CVelvetVerbFX::kEQTypes[kEQBands] = {
     eBQHighPass, eBQLowShelf2, eBQPeak, eBQPeak, eBQHighShelf2, eBQLowPass
 };
@@ -350,4 +352,5 @@ float const* CVelvetVerbFX::TakeSpectrum(float const* pHz)
     m_bNewSpectrum = false;
     m_Analyzer.SetFrequencyTable(pHz);
     return m_Analyzer.GetSpectrumGraph(kSpectrumPoints, -1);
+}
 }

@@ -8,6 +8,8 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // A reverb with fourteen rooms: some are made by the tank, some by the network. An equaliser, mono lows and more width
 // follow; then the dry sound is added.
 class CVelvetVerbFX final : public CBasicFX
@@ -97,3 +99,4 @@ private:
     TShared<bool> m_bAnalyses{ false }, m_bNewSpectrum{ false };
     float m_aaWet[2][kMaxFrames], m_aaIn[2][kMaxFrames], m_aaOther[2][kMaxFrames];
 };
+}

@@ -9,6 +9,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 using namespace Velvet;
 
 using C = CCTRLController;
@@ -425,6 +427,7 @@ void CVelvetVerbShell::UserIdle()
     tellCurves(m_abEQDirty, *m_pEQResponse, kEQCurve, kEQ + int(kEQFreq), kNumEQParams, kEQLevel);
     if (m_bDecayDirty.Take())
         tell(MakePropertyID(kDecayTime));
+}
 }
 
 CPlugInShell* NewInstanceCVelvetVerbShell() { return new CVelvetVerbShell; }

@@ -2,6 +2,8 @@
 #include "instruments/monolith/shell/MonolithShell.h"
 #include <utility>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 using enum Monolith::EAction;
@@ -164,4 +166,5 @@ void CMonolithShell::DoDelayAction(long lAction)
         for (long i = 0; i < kDelayCount; ++i)
             ResetToDefault(kFirstDelay + i, C::kModeReset);
     }
+}
 }

@@ -1,6 +1,8 @@
 // Properties for editors: graphs, and whether recordings are armed and wait
 #include "instruments/monolith/shell/MonolithShell.h"
 
+inline namespace vxdsp {
+
 namespace {
 // Which data an envelope's times and levels come from (CMonolith::EDataMode)
 class CMonolithUserData_OrigTimeStruct : public VXPlugInUserDataCpp
@@ -183,4 +185,5 @@ void CMonolithShell::UserIdle()
         SetParam(kPositionY, afXY[1]);
     }
     SetParam(kPositionShown, bShown);
+}
 }

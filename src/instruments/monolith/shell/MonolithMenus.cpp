@@ -2,6 +2,8 @@
 #include "instruments/monolith/shell/MonolithShell.h"
 #include "params/CTRLMenu.h"
 
+inline namespace vxdsp {
+
 using namespace Monolith;
 
 namespace {
@@ -105,4 +107,5 @@ void CMonolithShell::AddModulationMenus()
             AddController(i, 0.0f, CreateModulationViaMenu(menu.m_pName, menu.m_pShortName));
             m_vViaMenus.push_back(i);
         }
+}
 }

@@ -1,6 +1,8 @@
 #include "instruments/monolith/shell/MonolithRules.h"
 #include "instruments/monolith/shell/MonolithShell.h"
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using enum Monolith::EMorphRunMode;
 
@@ -112,4 +114,5 @@ void CDEPHideStringParameterScalingSelectively::UpdateRequest(long lIndex, long 
     for (long l : { S::kInnerLossRelease, S::kMediaLossRelease })
         m_pShell->SetControllerHidden(l, lPosition != kRelease);
     m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
+inline namespace vxdsp {
+
 class CMonolith;
 
 // Switches the display of the morph's result (lTarget) on while the pad, a solo point, or a point held in the editor
@@ -62,3 +64,4 @@ public:
     explicit CDEPHideStringParameterScalingSelectively(CPlugInShell* pShell);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace Monolith;
 using C = CCTRLController;
 
@@ -163,4 +165,5 @@ void CMonolithShell::RestoreMorphPoints(CChunkReader& chunks)
         for (long k = 0; k < lCount && lPoint >= 0 && lPoint < kMorphPoints && chunks.GetBytesLeft() >= 4; ++k)
             SetParam(MorphValue(lPoint, k), chunks.ReadFloat(), C::kModeLoad);
     }
+}
 }

@@ -12,6 +12,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static constexpr long kQuietly = C::kSnap | C::kFilter;
@@ -258,6 +260,7 @@ void CMonolithShell::OnIdle()
             for (long lMenu : kMenus[i])
                 EnableEntry(lMenu, float(Monolith::kPaste), abCanPaste[i]);
     m_pMIDICtrlLearn->HandleIdle();
+}
 }
 
 CPlugInShell* NewInstanceCMonolithShell() { return new CMonolithShell; }

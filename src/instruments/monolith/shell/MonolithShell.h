@@ -3,6 +3,8 @@
 #include "instruments/monolith/Monolith.h"
 #include "instruments/monolith/MonolithParams.h"
 
+inline namespace vxdsp {
+
 class CChunkReader;
 class CDEPMIDICtrlLearn;
 
@@ -159,3 +161,4 @@ private:
     TShared<int> m_iNewBendRange{ -1 }, m_iNewMonoBendRange{ -1 };
     TShared<bool> m_bNewString{ false }, m_bNewMorphView{ false }; // editors have to redraw
 };
+}

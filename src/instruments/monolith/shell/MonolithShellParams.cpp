@@ -8,6 +8,8 @@
 #include <array>
 #include <string>
 
+inline namespace vxdsp {
+
 using namespace Monolith;
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
@@ -518,4 +520,5 @@ void CMonolithShell::AddMorphPoints()
     for (size_t k = 0; k < kValues; ++k)
         NewDependency(std::make_unique<CDEPVoiceSelect>(this, kSelectedPoint, kMorphable[k].m_iIndex,
                                                         MorphValue(0, long(k)), MorphValue(1, 0) - MorphValue(0, 0)));
+}
 }

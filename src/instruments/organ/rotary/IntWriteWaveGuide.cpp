@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 // Far above any sound: limits the reflections, should filters be set to make them louder
 static constexpr float kLoudest = 16.0f;
 
@@ -299,4 +301,5 @@ void CIntWriteWaveGuide::Process()
         }
         lDone += piece.m_lFrames;
     }
+}
 }

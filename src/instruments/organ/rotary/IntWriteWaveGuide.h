@@ -4,6 +4,8 @@
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
 
+inline namespace vxdsp {
+
 // A tube with a source that moves and two microphones that don't. The source writes between the cells of the two waves
 // that run away from it; each end of the tube reflects them through a filter. The sound is added to the outputs.
 class CIntWriteWaveGuide : public CGen
@@ -86,3 +88,4 @@ private:
     float m_fLastPosition = 0.0f;
     bool m_bStarts = true;
 };
+}

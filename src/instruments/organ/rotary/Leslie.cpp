@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr float kSpeedOfSound = 334.0f; // m/s
 static constexpr float kGlideMs = 20.0f;
 
@@ -473,4 +475,5 @@ void CLeslie::MixDry(long lFrames)
     for (float* pOut : m_apOutputs)
         for (long i = 0; pOut && i < lFrames; ++i)
             pOut[i] += pFade[i] * (gain.At(i) * m_pInput[i] - pOut[i]);
+}
 }

@@ -10,6 +10,8 @@
 #include <array>
 #include <memory>
 
+inline namespace vxdsp {
+
 // A loudspeaker cabinet with a horn for the treble and a drum for the bass, each turned by a motor of its own. Some
 // cabinets are models, in which the speakers move along tubes and past two microphones; others play responses that were
 // measured at many angles. "Upper" is the horn, "lower" the drum. One input, one or two outputs.
@@ -265,3 +267,4 @@ private:
     // Frames that a braked speaker goes on until it is bypassed, and how many have passed
     long m_lDryWait, m_lWaited = 0;
 };
+}

@@ -1,6 +1,8 @@
 #include "framework/BundleTools.h"
 #include "instruments/organ/rotary/Leslie.h"
 
+inline namespace vxdsp {
+
 // A speaker that moves in tubes
 struct CLeslie::TWaveCabinet
 {
@@ -245,4 +247,5 @@ void CLeslie::SetDynIRBalance(float fPercent)
         SetXoverFrequency(15000.0f, 1.167f);
     else
         SetXoverFrequency(400.0f, 0.5f);
+}
 }

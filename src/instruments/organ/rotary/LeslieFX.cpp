@@ -2,6 +2,8 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 CLeslieFX::CLeslieFX(long lMaxFrames, float fFs, long lInputs, long lOutputs, bool bResponses)
     : CBasicFX(fFs, std::max(lInputs, 1L), lOutputs, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L),
       m_Leslie(m_ProcData, 2, bResponses), m_Input(size_t(lMaxFrames))
@@ -23,4 +25,5 @@ long CLeslieFX::OnProcess(TProcessInfo* pInfo)
         m_Leslie.SetOutput(c, pInfo->m_ppOutputs[c]);
     m_Leslie.Process();
     return pInfo->m_lFrames;
+}
 }

@@ -3,6 +3,8 @@
 #include "framework/ProcData.h"
 #include "instruments/organ/rotary/Leslie.h"
 
+inline namespace vxdsp {
+
 // The rotary speaker as an effect. Several inputs are heard as their mean, as if all stood in front of one microphone.
 class CLeslieFX final : public CBasicFX
 {
@@ -19,3 +21,4 @@ private:
     CLeslie m_Leslie;
     CAlignedBuffer<float> m_Input; // the outputs may be the same memory as the inputs
 };
+}

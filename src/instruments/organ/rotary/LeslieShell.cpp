@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "instruments/organ/rotary/LeslieFX.h"
 
+inline namespace vxdsp {
+
 namespace {
 enum ELeslieParam : long {
     kUWInPosition = 1, kUWOutPosition0, kUWOutPosition1, kUWFrequency, kUWGain, kHornRadius, kUDFrequencyFront,
@@ -165,6 +167,7 @@ void CLeslieShell::EngineChange(long lIndex, float fValue)
         case kMicLevel: leslie.SetHornLevel(i, fValue); break;
         case kMicAmpForm: leslie.SetHornAmpForm(i, fValue); break;
         }
+}
 }
 
 CPlugInShell* NewInstanceCLeslieShell() { return new CLeslieShell; }

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <initializer_list>
 
+inline namespace vxdsp {
+
 using namespace Vela2Param;
 
 static constexpr TMacroPara::TTarget Curve(int iParam, int iCurve) { return { short(iParam), 0, 0, short(iCurve) }; }
@@ -167,4 +169,5 @@ void CCTRLMacroVela2::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
         pTarget->SetFaderPosition(lTo, kModeHost, pSender, -1, kSourceLibrary, false);
     }
     CCTRLLinear::SetFaderPosition(p, lMode, pSender, -1, kSourceLibrary, false);
+}
 }

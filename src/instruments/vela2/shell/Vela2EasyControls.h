@@ -2,6 +2,8 @@
 #include "framework/BasicFXHost.h"
 #include "params/ScaleControllers.h"
 
+inline namespace vxdsp {
+
 // A control of the small instruments, and what it moves of the large one
 struct TMacroPara
 {
@@ -27,3 +29,4 @@ private:
     TMacroPara const& m_Para;
     CBasicFXHost* const m_pParams;
 };
+}

@@ -7,6 +7,8 @@
 #include <cstdio>
 #include <cstring>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using namespace Vela2Param;
 
@@ -207,4 +209,5 @@ bool CCTRLLoopSmooth::MapStringToFaderPos(char const* pText, long& lPosition)
         return true;
     }
     return CCTRLPoly::MapStringToFaderPos(pText, lPosition);
+}
 }

@@ -4,6 +4,8 @@
 #include "platform/Collections.h"
 #include "platform/Shared.h"
 
+inline namespace vxdsp {
+
 // One control moves several parameters. At 0 each stands where people have left it, at 1 at the end of its range, at -1
 // at the value 0, or as near to it as it goes. A parameter of both signs that was left at 0 stays there.
 class CDEPGenericMacro : public CDEPDependency
@@ -87,3 +89,4 @@ public:
 private:
     CVela2Controls const& m_Controls;
 };
+}

@@ -7,6 +7,8 @@
 #include "synth/SurroundLayouts.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using namespace Vela2Param;
 
@@ -272,6 +274,7 @@ void CVela2Shell::OnIdle()
             EnableEntry(kMatrixMenu, kPasteMatrix, bMatrix);
     }
     m_pLearn->HandleIdle();
+}
 }
 
 CPlugInShell* NewInstanceCVela2Shell() { return new CVela2Shell(0); }

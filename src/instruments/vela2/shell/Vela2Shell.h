@@ -3,6 +3,8 @@
 #include "instruments/vela2/Vela2.h"
 #include "instruments/vela2/shell/Vela2EasyControls.h"
 
+inline namespace vxdsp {
+
 class CDEPGenericMacro;
 class CDEPMIDICtrlLearn;
 
@@ -140,3 +142,4 @@ private:
     bool m_bPointCopied = false;
     bool m_bCanPasteEnvelope = false, m_bCanPasteMatrix = false; // as the menus show it
 };
+}

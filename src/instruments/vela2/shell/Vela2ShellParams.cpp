@@ -12,6 +12,8 @@
 #include "synth/SynthMenus.h"
 #include <cstring>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using M = TVela2Matrix;
 using S = CCTRLMIDICtrlSelect;
@@ -520,4 +522,5 @@ void CVela2Shell::SetupDoubleSliderDependencies()
     add(kEnv1Attack, kEnv1AttackSoft); // hard notes begin at least as fast
     add(kAttack, kAttackSoft);
     add(kAttack + kPerEnv, kAttackSoft + kPerEnv);
+}
 }

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using namespace Vela2Param;
 
@@ -364,4 +366,5 @@ void CVela2Shell::RestoreEasyControls(TSetting const& setting)
                                          float(pEasy->GetMaxPosition())),
                                     C::kSnap | C::kFilter);
     }
+}
 }

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <numeric>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 using namespace Vela2Param;
 
@@ -253,4 +255,5 @@ void CVela2Shell::Notify(long lCode, void const* pData)
         Tell(kNumPoints);
         BroadcastParameterValueChange(kLoopMode, nullptr, false);
     }
+}
 }

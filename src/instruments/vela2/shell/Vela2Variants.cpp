@@ -1,6 +1,8 @@
 #include "instruments/vela2/shell/Vela2Variants.h"
 #include <iterator>
 
+inline namespace vxdsp {
+
 using namespace Vela2Param;
 using V = TVela2Variant;
 
@@ -147,4 +149,5 @@ float V::Value(long lParam, float fPreset) const
         default: break;
         }
     return fPreset;
+}
 }

@@ -2,6 +2,8 @@
 #include "instruments/vela2/Vela2Params.h"
 #include <initializer_list>
 
+inline namespace vxdsp {
+
 // The sound that an instrument starts with, as differences from the defaults. The small instruments keep to it.
 struct TVela2Variant
 {
@@ -30,3 +32,4 @@ struct TVela2Variant
     float Value(long lParam, float fPreset) const;
 };
 TVela2Variant const& Vela2VariantOf(long lSubID);
+}

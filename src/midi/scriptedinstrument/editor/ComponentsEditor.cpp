@@ -1,6 +1,8 @@
 #include "midi/scriptedinstrument/editor/ComponentsEditor.h"
 #include "midi/scriptedinstrument/editor/InstrumentEditor.h"
 
+inline namespace vxdsp {
+
 using CShell = CMidiGenericScriptedInstrumentShell;
 using TComponent = Instrument::GSIComponentData;
 using CTrigger = ComponentTriggeredByViewController;
@@ -136,4 +138,5 @@ void CTrigger::decreaseTrackMovementButtonClicked(KitControl*)
 {
     Tell(CShell::ComponentTrackMovement, component, decreasingRadioButton->State() == 0);
     reloadData();
+}
 }

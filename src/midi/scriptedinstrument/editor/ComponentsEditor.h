@@ -1,6 +1,8 @@
 #pragma once
 #include "midi/scriptedinstrument/editor/EditorPart.h"
 
+inline namespace vxdsp {
+
 class ComponentTableDelegate final : public KitObject, public KitTableDelegate, public CInstrumentEditorPart
 {
 public:
@@ -41,3 +43,4 @@ public:
     KitWeak<KitPopUpButton> triggeredByPopUpButton, ccOrPBSelectorPopUpButton;
     KitWeak<KitButton> increasingRadioButton, decreasingRadioButton;
 };
+}

@@ -3,6 +3,8 @@
 #include "midi/scriptedinstrument/editor/ModifierRows.h"
 #include "midi/scriptedinstrument/editor/ObservationEditor.h"
 
+inline namespace vxdsp {
+
 using CShell = CMidiGenericScriptedInstrumentShell;
 using CNodeVC = BooleanNodeViewController;
 using CComparatorVC = BooleanComparatorViewController;
@@ -166,4 +168,5 @@ void ComponentsToModifyTableDelegate::componentToModifyChanged(KitControl* pCont
     }
     if (pRowView)
         pRowView->reloadData();
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "midi/scriptedinstrument/editor/EditorPart.h"
 
+inline namespace vxdsp {
+
 // An item of the outline for a node of the condition. The parts of a comparison are plain items.
 class BooleanTreeNode final : public KitObject
 {
@@ -58,3 +60,4 @@ public:
 
     GenericMapper* genericMapper = nullptr;
 };
+}

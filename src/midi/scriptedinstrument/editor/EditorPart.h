@@ -4,6 +4,8 @@
 #include "platform/kit/Tables.h"
 #include "platform/kit/ViewController.h"
 
+inline namespace vxdsp {
+
 class GenericScriptedInstrumentViewController;
 
 namespace InstrumentColors {
@@ -131,4 +133,5 @@ KolxRef<CControllerCell<T>> MakeCell(KitTableView* pTable, char const* pIdentifi
         pCell->AddSubview(pCell->controller->View());
     }
     return pCell;
+}
 }

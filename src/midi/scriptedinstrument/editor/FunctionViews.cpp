@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using M = GenericMapper;
 using CShell = CMidiGenericScriptedInstrumentShell;
 
@@ -110,4 +112,5 @@ void ModifierFunctionSummaryView::drawRect(KitCanvas& canvas, KitRect const&)
         canvas.DrawText(sText, { (band.width - double(sText.size()) * font.CharacterWidth()) / 2, band.y }, font,
                         InstrumentColors::kAmber);
     }
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "midi/scriptedinstrument/editor/EditorPart.h"
 
+inline namespace vxdsp {
+
 // A function as bars over its input range. The points of a table can be drawn with the mouse.
 class ModifierFunctionCurveView final : public KitView, public CInstrumentEditorPart
 {
@@ -23,3 +25,4 @@ public:
 
     GenericMapper* mapper = nullptr;
 };
+}

@@ -7,6 +7,8 @@
 #include "platform/kit/FilePanel.h"
 #include "platform/kit/HostWindow.h"
 
+inline namespace vxdsp {
+
 using VC = GenericScriptedInstrumentViewController;
 using CShell = CMidiGenericScriptedInstrumentShell;
 
@@ -356,4 +358,5 @@ void CWrapper::updateViewControllerRealtimeValues()
 {
     if (m_pController)
         m_pController->updateRealtimeValues();
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "midi/scriptedinstrument/editor/PitchRangesEditor.h"
 
+inline namespace vxdsp {
+
 class ComponentTableDelegate;
 class ModifiersTableDelegate;
 class VariablesTableDelegate;
@@ -77,3 +79,4 @@ public:
 private:
     KolxRef<GenericScriptedInstrumentViewController> m_pController;
 };
+}

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <sstream>
 
+inline namespace vxdsp {
+
 using M = GenericMapper;
 using CShell = CMidiGenericScriptedInstrumentShell;
 using CFunctionVC = ModifierFunctionsViewController;
@@ -216,4 +218,5 @@ KolxRef<KitView> ModifierFunctionsTableDelegate::tableView_viewForTableColumn_ro
     pCell->controller->mappingFunction = &genericMapper->functions[lRow];
     pCell->controller->reloadData();
     return pCell;
+}
 }

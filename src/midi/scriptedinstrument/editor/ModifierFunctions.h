@@ -3,6 +3,8 @@
 #include "midi/scriptedinstrument/editor/ObservationEditor.h"
 #include <optional>
 
+inline namespace vxdsp {
+
 // Asks for a CSV file, and returns its fields, line by line, without empty lines. std::nullopt: the user cancelled, as
 // the flag then tells, or the file can't be read as text.
 std::optional<std::vector<std::vector<std::string>>> ReadCSVFile(std::string const& sMessage,
@@ -47,3 +49,4 @@ public:
 
     GenericMapper* genericMapper = nullptr;
 };
+}

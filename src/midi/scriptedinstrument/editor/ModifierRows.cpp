@@ -2,6 +2,8 @@
 #include "midi/scriptedinstrument/editor/InstrumentEditor.h"
 #include "platform/Notifications.h"
 
+inline namespace vxdsp {
+
 using M = GenericMapper;
 using CShell = CMidiGenericScriptedInstrumentShell;
 using CSummaryVC = ModifierSummaryViewController;
@@ -332,4 +334,5 @@ void CRow::importVariablesClicked(KitControl*)
         if (!bDone)
             return fail("Some variable imports failed");
     }
+}
 }

@@ -2,6 +2,8 @@
 #include "midi/scriptedinstrument/editor/ConditionEditor.h"
 #include "midi/scriptedinstrument/editor/ModifierFunctions.h"
 
+inline namespace vxdsp {
+
 class ModifiersTableDelegate final : public KitObject, public KitTableDelegate, public CInstrumentEditorPart
 {
 public:
@@ -71,3 +73,4 @@ private:
     KolxRef<ModifierFunctionsTableDelegate> functionsTableViewDelegate;
     KolxRef<ComponentsToModifyTableDelegate> componentsToModifyTableViewDelegate;
 };
+}

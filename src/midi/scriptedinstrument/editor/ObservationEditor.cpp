@@ -1,6 +1,8 @@
 #include "midi/scriptedinstrument/editor/ObservationEditor.h"
 #include "midi/scriptedinstrument/editor/ModifierRows.h"
 
+inline namespace vxdsp {
+
 using CShell = CMidiGenericScriptedInstrumentShell;
 using CUnitVC = UnitValueViewController;
 using CObservationVC = ObservationViewController;
@@ -208,4 +210,5 @@ KolxRef<KitView> InputObservationTableDelegate::tableView_viewForTableColumn_row
     pCell->controller->Show(
         lRow == 0 ? genericMapper->inputObservation : genericMapper->inputObservations[size_t(lRow) - 1], *this);
     return pCell;
+}
 }

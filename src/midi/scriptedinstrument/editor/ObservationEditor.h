@@ -1,6 +1,8 @@
 #pragma once
 #include "midi/scriptedinstrument/editor/EditorPart.h"
 
+inline namespace vxdsp {
+
 class ObservationViewController;
 
 // A value with its unit: a number, a menu or the name of a variable
@@ -63,3 +65,4 @@ public:
 
     GenericMapper* genericMapper = nullptr;
 };
+}

@@ -2,6 +2,8 @@
 #include "midi/scriptedinstrument/editor/InstrumentEditor.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using CShell = CMidiGenericScriptedInstrumentShell;
 static constexpr double kBarHeight = 0.75; // of the view; the numbers stand above
 static constexpr double kLabelWidth = 35.0, kLabelHeight = 15.0;
@@ -199,4 +201,5 @@ void PolyphonyModeRadioButtonView::reloadData()
 void PolyphonyModeRadioButtonView::radioButtonChange(KitControl* pButton)
 {
     Tell(CShell::PolyphonyMode, nullptr, int(pButton->tag));
+}
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "midi/scriptedinstrument/editor/EditorPart.h"
 
+inline namespace vxdsp {
+
 class MultisliderViewDataSource
 {
 public:
@@ -83,3 +85,4 @@ public:
 private:
     void radioButtonChange(KitControl* pButton);
 };
+}

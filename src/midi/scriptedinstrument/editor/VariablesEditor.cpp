@@ -1,6 +1,8 @@
 #include "midi/scriptedinstrument/editor/VariablesEditor.h"
 #include "params/NumberText.h"
 
+inline namespace vxdsp {
+
 using CDelegate = VariablesTableDelegate;
 
 static void ShowCurrentValue(KitControl& field, GSIVariable const& variable)
@@ -107,4 +109,5 @@ void CDelegate::TellInitValue(KitControl* p, double dValue)
 {
     if (const int iRow = RowOf(p); iRow >= 0)
         Tell(CShell::VariableInitValue, dValue, iRow);
+}
 }

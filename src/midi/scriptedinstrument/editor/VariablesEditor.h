@@ -1,6 +1,8 @@
 #pragma once
 #include "midi/scriptedinstrument/editor/EditorPart.h"
 
+inline namespace vxdsp {
+
 class VariablesTableDelegate final : public KitObject,
                                      public KitTableDelegate,
                                      public KitTextFieldDelegate,
@@ -29,3 +31,4 @@ private:
     void TellText(CShell::GenericInstrumentSetting eSetting, KitControl* p);
     void TellInitValue(KitControl* p, double dValue);
 };
+}

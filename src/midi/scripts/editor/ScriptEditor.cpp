@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <sstream>
 
+inline namespace vxdsp {
+
 char const* const dspOpenScriptEditorNotification = "jsMidiOpenScriptEditorNotification";
 
 static constexpr double kEditorFontSize = 11.0;
@@ -334,4 +336,5 @@ void JavaScriptMIDIConsoleTextView::insertNextCommand()
 {
     if (m_uShown >= 2)
         ReplaceCommand(m_vHistory[m_vHistory.size() - --m_uShown]);
+}
 }

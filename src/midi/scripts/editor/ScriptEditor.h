@@ -3,6 +3,8 @@
 #include "platform/kit/Controls.h"
 #include "platform/kit/ViewController.h"
 
+inline namespace vxdsp {
+
 class CMidiJavaScriptShell;
 class JavaScriptMIDIViewController;
 
@@ -91,3 +93,4 @@ public:
 private:
     KolxRef<JavaScriptMIDIViewController> m_pController;
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 static constexpr char kFontSizeKey[] = "LWSourceFontSize";
 static constexpr double kEndless = 1e7;
 
@@ -266,4 +268,5 @@ void JavaScriptSourceRulerView::drawRect(KitCanvas& canvas, KitRect const&)
         canvas.DrawText(std::to_string(lFirst + i),
                         { 0.0, bounds.height + std::fmod(dTop, dLine) - double(i + 1) * dLine },
                         KitFont::System(m_pSourceView->font.size), KitColor::Text());
+}
 }

@@ -2,6 +2,8 @@
 #include "platform/kit/TextView.h"
 #include <unordered_map>
 
+inline namespace vxdsp {
+
 // Source code with coloured syntax, line numbers and indenting
 class JavaScriptSourceTextView : public KitTextView
 {
@@ -54,3 +56,4 @@ public:
 private:
     KitWeak<JavaScriptSourceTextView> m_pSourceView;
 };
+}

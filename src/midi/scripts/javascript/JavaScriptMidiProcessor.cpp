@@ -9,6 +9,8 @@
 #include <cmath>
 #include <cstdio>
 
+inline namespace vxdsp {
+
 // Seconds of processor time. The audio thread doesn't wait for a script, so a script may take much longer for a block
 // than the block lasts.
 static constexpr double kBlockTime = 0.1, kMainTime = 1.0, kLoadTime = 1.0;
@@ -329,4 +331,5 @@ void CJavaScriptMidiProcessor::CheckJSSyntax(std::string const& sScript)
         SetErrorLine(0.0);
     else
         SetErrorLine(LineOf(c, exception));
+}
 }

@@ -4,6 +4,8 @@
 #include <deque>
 #include <map>
 
+inline namespace vxdsp {
+
 class VXRealtimeLogger;
 
 // Runs a user's script. Each text gets a processor of its own, which lives until the text is replaced. A script that
@@ -98,3 +100,4 @@ private:
     bool m_bNeedsTimingInfo = false, m_bResetParameterDefaults = false, m_bStopReported = false;
     TShared<bool> m_bConsole{ true }, m_bWantsIdle{ true };
 };
+}

@@ -9,6 +9,8 @@
 #include "platform/RealtimeLogger.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using C = CCTRLController;
 
 static constexpr char kExample[] = R"(//************************************************
@@ -423,6 +425,7 @@ void CMidiJavaScriptShell::RebuildForScript()
         if (old.HasRangeOf(controller) && old.m_lPosition == controller.GetPosition())
             script.ForgetChange(lID - kFirstScriptController);
     }
+}
 }
 
 CPlugInShell* NewInstanceCMidiJavaScriptShell() { return new CMidiJavaScriptShell; }

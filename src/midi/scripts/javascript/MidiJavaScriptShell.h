@@ -5,6 +5,8 @@
 #include <sched.h>
 #include <optional>
 
+inline namespace vxdsp {
+
 class JavaScriptMidiEditorWrapper;
 
 // Runs a program that its user writes, on every event.
@@ -121,3 +123,4 @@ private:
     sched_param m_Priority = {};
     std::unique_ptr<CWorker> m_pWorker; // last: it uses all the others
 };
+}

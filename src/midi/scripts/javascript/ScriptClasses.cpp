@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using namespace ScriptClasses;
 using E = CMidiProcessorEvent;
 
@@ -234,4 +236,5 @@ JSObjectRef ScriptClasses::MakeEvent(JSContextRef c, EClass eClass, E const& eve
 JSObjectRef ScriptClasses::MakeTimingInfo(JSContextRef c, CMusicalContext const& block, bool bPlaying)
 {
     return JSObjectMake(c, Class(kTimingInfo), new TTiming{ block, bPlaying });
+}
 }

@@ -2,6 +2,8 @@
 #include "midi/scripts/MidiProcessorEvent.h"
 #include <JavaScriptCore/JavaScript.h>
 
+inline namespace vxdsp {
+
 class CMusicalContext;
 
 // The classes that scripts see: events, and the song position of a block. An event object owns a CMidiProcessorEvent,
@@ -17,4 +19,5 @@ JSObjectRef MakeEvent(JSContextRef context, EClass eClass, CMidiProcessorEvent c
 CMidiProcessorEvent* EventOf(JSContextRef context, JSValueRef value); // null for everything else
 // Holds a copy of the block
 JSObjectRef MakeTimingInfo(JSContextRef context, CMusicalContext const& block, bool bPlaying);
+}
 }

@@ -10,6 +10,8 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+inline namespace vxdsp {
+
 // The engine exports these, but none of its headers declares them
 extern "C" {
 void JSContextGroupSetExecutionTimeLimit(JSContextGroupRef, double dSeconds, bool (*)(JSContextRef, void*), void*);
@@ -288,4 +290,5 @@ bool CScriptEngine::Watch(JSContextRef context, void* pEngine)
             engine.m_lStoppedLine = std::atol(s.c_str() + u + 1);
     }
     return true;
+}
 }

@@ -2,6 +2,8 @@
 #include <JavaScriptCore/JavaScript.h>
 #include <string>
 
+inline namespace vxdsp {
+
 // A string of the engine's
 class CScriptText
 {
@@ -66,3 +68,4 @@ private:
     char const* m_pWhyStopped = nullptr;
     long m_lStoppedLine = 0;
 };
+}

@@ -8,6 +8,8 @@
 #include "platform/MusicalContext.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 using E = CMidiProcessorEvent;
 using S = CCTRLMIDICtrlSelect;
 
@@ -361,3 +363,4 @@ Event.prototype.className = function() {
     };
 })();
 )";
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace vxdsp {
+
 using TInfo = TMidiProcessorParameterInfo;
 static constexpr double kMostEntries = 4000.0; // of a menu
 static constexpr double kReadTime = 2.0;       // seconds of processor time, for all parameters
@@ -136,4 +138,5 @@ TInfo CJavaScriptMidiProcessor::DescribeParameter(unsigned long uParameter)
                     (isTrue("this.readOnly") ? unsigned(TInfo::kReadOnly) : 0u);
     JSValueUnprotect(c, self);
     return info;
+}
 }

@@ -6,6 +6,8 @@
 #include "platform/PropertyLists.h"
 #include "platform/RealtimeLogger.h"
 
+inline namespace vxdsp {
+
 static constexpr uint32_t kScriptTag = 0x53435354, kEditorTextTag = 0x45445354, kWindowTag = 0x574E4457;
 
 static void AddText(CStoredSetting& setting, uint32_t uTag, std::string const& sText)
@@ -204,4 +206,5 @@ void CMidiJavaScriptShell::OnIdle()
         TellHost(-1, kHintDescriptionsChanged);
     if (bNewErrorLine)
         m_pEditor->setErrorLine(lErrorLine);
+}
 }

@@ -4,6 +4,8 @@
 #include "quasar/audio/signals/ControlSignalRenderer.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using namespace QuasarAudioLib2;
 
 KAEffect::KAEffect() : m_aRenderers(new ControlSignalRenderer[kMaxParams]) {}
@@ -54,4 +56,5 @@ float KAEffect::SettingValue(int iSetting) const
 {
     return m_pKept ? m_pKept->m_afSettings[iSetting]
                    : m_pPreset->getFloatParamValue(QuasarParamID(m_iFirstSetting + iSetting));
+}
 }

@@ -2,12 +2,17 @@
 #include "quasar/Types.h"
 #include <memory>
 
+inline namespace vxdsp {
 class QuasarPresetInterface;
+}
+
 namespace QuasarAudioLib2 {
 class ControlSignalRenderer;
 class Envelope;
 struct ModSources;
 }
+
+inline namespace vxdsp {
 
 // What the engine hands to each effect with a block
 struct SProcessParams
@@ -89,3 +94,4 @@ private:
     std::unique_ptr<const KeptValues> m_pKept;
     std::unique_ptr<QuasarAudioLib2::ControlSignalRenderer[]> m_aRenderers;
 };
+}

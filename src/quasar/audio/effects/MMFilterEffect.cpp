@@ -2,6 +2,8 @@
 #include "quasar/PresetInterface.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using namespace QuasarAudioLib2;
 
 void MMFilterEffect::reset(float fSampleRate)
@@ -32,4 +34,5 @@ void MMFilterEffect::process(float* pLeft, float* pRight, int, const SProcessPar
         pLeft[i] += m * (pWetLeft[i] - pLeft[i]);
         pRight[i] += m * (pWetRight[i] - pRight[i]);
     }
+}
 }

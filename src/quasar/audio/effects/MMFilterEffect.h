@@ -2,6 +2,8 @@
 #include "quasar/audio/effects/KAEffect.h"
 #include "quasar/audio/filters/MMFilter.h"
 
+inline namespace vxdsp {
+
 // The filter of the voices as an effect
 class MMFilterEffect final : public KAEffect
 {
@@ -14,3 +16,4 @@ public:
 private:
     QuasarAudioLib2::MMFilter m_Filter;
 };
+}

@@ -15,6 +15,8 @@
 #include "quasar/audio/effects/VOriv.h"
 #include "quasar/audio/effects/Waveshaper.h"
 
+inline namespace vxdsp {
+
 using namespace QuasarAudioLib2;
 
 // Each effect has its line here
@@ -40,4 +42,5 @@ std::unique_ptr<KAEffect> NewEffect(EffectType eType, float fSampleRate)
     case kEffectWaveshaper: return std::make_unique<Waveshaper>(fSampleRate);
     default: return nullptr;
     }
+}
 }

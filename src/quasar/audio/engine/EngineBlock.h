@@ -1,8 +1,10 @@
 #pragma once
 #include "quasar/Types.h"
 
+inline namespace vxdsp {
 class QuasarPresetInterface;
 class VXRandomnessSource;
+}
 
 namespace QuasarAudioLib2 {
 class QuasarAudio;

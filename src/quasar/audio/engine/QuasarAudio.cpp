@@ -7,6 +7,8 @@
 #include "quasar/audio/zones/ZoneStartManager.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 extern "C" QuasarAudioInterface* CreateQuasarAudioEngine(QuasarShellInterface* pShell, float fSampleRate)
 {
     try {
@@ -17,6 +19,7 @@ extern "C" QuasarAudioInterface* CreateQuasarAudioEngine(QuasarShellInterface* p
 }
 
 extern "C" void DeleteQuasarAudioEngine(QuasarAudioInterface* pAudio) { delete pAudio; }
+}
 
 namespace QuasarAudioLib2 {
 

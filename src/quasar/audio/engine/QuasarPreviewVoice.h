@@ -6,7 +6,9 @@
 #include "quasar/audio/sources/spectral/SpectralVoice.h"
 #include "quasar/audio/voice/SourceTime.h"
 
+inline namespace vxdsp {
 class QuasarPresetInterface;
+}
 
 namespace QuasarAudioLib2 {
 struct VoiceShared;

@@ -7,7 +7,9 @@
 #include <memory>
 #include <vector>
 
+inline namespace vxdsp {
 class KAZoneGroup;
+}
 
 namespace QuasarAudioLib2 {
 class QuasarArpeggiator;

@@ -6,7 +6,9 @@
 #include "quasar/audio/voice/MorphWeights.h"
 #include "quasar/audio/voice/RetiredZones.h"
 
+inline namespace vxdsp {
 class QuasarShellInterface;
+}
 
 namespace QuasarAudioLib2 {
 

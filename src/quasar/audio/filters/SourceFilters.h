@@ -1,7 +1,9 @@
 #pragma once
 #include "quasar/audio/filters/MMFilter.h"
 
+inline namespace vxdsp {
 class QuasarPresetInterface;
+}
 
 namespace QuasarAudioLib2 {
 

@@ -9,9 +9,11 @@
 #include <utility>
 #include <vector>
 
+inline namespace vxdsp {
 class CFloatMatrix;
 class CTransients;
 class VXDSPTransientService;
+}
 
 namespace QuasarAudioLib2 {
 

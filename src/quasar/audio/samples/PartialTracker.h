@@ -1,7 +1,9 @@
 #pragma once
 #include "quasar/audio/samples/ZoneData.h"
 
+inline namespace vxdsp {
 struct QuasarJob;
+}
 
 namespace QuasarAudioLib2 {
 

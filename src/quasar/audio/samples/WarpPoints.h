@@ -1,12 +1,15 @@
 #pragma once
 #include "quasar/audio/signals/Envelope.h"
 
+inline namespace vxdsp {
+
 // Where region and loop begin and end, in seconds of the recording. The loop lies in the region; if the file
 // has none, it is at 0 until analyseLoopMarkers.
 struct ZoneKeyMarkers
 {
     double m_dRegionStart = 0.0, m_dLoopStart = 0.0, m_dLoopEnd = 0.0, m_dRegionEnd = 0.0;
 };
+}
 
 namespace QuasarAudioLib2 {
 

@@ -2,6 +2,8 @@
 #include "dsp/Units.h"
 #include <cmath>
 
+inline namespace vxdsp {
+
 const QuasarFastMidiPitchFreqConverter::Tables QuasarFastMidiPitchFreqConverter::s_Tables;
 
 QuasarFastMidiPitchFreqConverter::Tables::Tables()
@@ -10,4 +12,5 @@ QuasarFastMidiPitchFreqConverter::Tables::Tables()
         m_aNotes[n] = float(HzOfNote(double(n)));
     for (int c = 0; c < 102; ++c)
         m_aCents[c] = float(std::exp2(c / 1200.0));
+}
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 // Frequency of a pitch from tables, without a power: 440 Hz at pitch 69. Pitches are limited to 0 to 199.
 // For callers outside the library.
 class QuasarFastMidiPitchFreqConverter
@@ -24,3 +26,4 @@ private:
     };
     static const Tables s_Tables;
 };
+}

@@ -1,7 +1,9 @@
 #pragma once
 #include "quasar/Types.h"
 
+inline namespace vxdsp {
 class VXRandomnessSource;
+}
 
 namespace QuasarAudioLib2 {
 class SynthWaveform;

@@ -2,6 +2,8 @@
 #include <cmath>
 #include <iterator>
 
+inline namespace vxdsp {
+
 // Straight values are followed by their triplet, then by the next shorter one, dotted.
 static constexpr float s_aRates[] = {
     256, 128, 64, 32, 24, 16, 12, 8, 7, 6, 5, 4, 3, 2, 3 / 2.0f, 1, 2 / 3.0f, 3 / 4.0f, 1 / 2.0f, 1 / 3.0f, 3 / 8.0f,
@@ -48,6 +50,7 @@ int getClosestRateSyncTableIndex(RateSyncTableType eType, float fBeats)
         if (std::abs(pBeats[i] - fBeats) < std::abs(pBeats[iBest] - fBeats))
             iBest = i;
     return iBest;
+}
 }
 
 namespace QuasarAudioLib2 {

@@ -1,6 +1,8 @@
 #pragma once
 #include "quasar/Types.h"
 
+inline namespace vxdsp {
+
 // Note lengths of synchronised rates, and properties of each kind of modulator. All functions are pure
 
 enum RateSyncTableType : int {
@@ -16,6 +18,7 @@ float const* getRateSyncTable(RateSyncTableType eType, int& iCount);
 // Beats of a setting from 0 to 1; 0 outside
 float getRateSyncTableEntryForValue(RateSyncTableType eType, float fValue, bool bInterpolate, bool bRound);
 int getClosestRateSyncTableIndex(RateSyncTableType eType, float fBeats);
+}
 
 namespace QuasarAudioLib2 {
 int getMaxModId(ModType eType); // highest index of a source of this kind

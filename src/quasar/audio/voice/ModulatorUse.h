@@ -1,7 +1,9 @@
 #pragma once
 #include "quasar/audio/signals/ControlSignal.h"
 
+inline namespace vxdsp {
 class QuasarPresetInterface;
+}
 
 namespace QuasarAudioLib2 {
 

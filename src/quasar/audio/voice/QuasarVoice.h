@@ -12,8 +12,10 @@
 #include "quasar/audio/zones/ZoneStart.h"
 #include <deque>
 
+inline namespace vxdsp {
 class KAZoneGroup;
 class KAZoneInterface;
+}
 
 namespace QuasarAudioLib2 {
 struct VoiceShared;

@@ -2,7 +2,9 @@
 #include <atomic>
 #include <memory>
 
+inline namespace vxdsp {
 class KAZoneInterface;
+}
 
 namespace QuasarAudioLib2 {
 

@@ -2,7 +2,9 @@
 #include "quasar/audio/sources/analog/ValuePair.h"
 #include "quasar/audio/sources/granular/GranularVoice.h"
 
+inline namespace vxdsp {
 class QuasarPresetInterface;
+}
 
 namespace QuasarAudioLib2 {
 

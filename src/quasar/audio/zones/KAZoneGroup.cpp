@@ -1,6 +1,8 @@
 #include "quasar/audio/zones/KAZoneGroup.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 template <class F> auto KAZoneGroup::Edit(F&& change)
 {
     const std::lock_guard<std::mutex> lock(m_Mutex);
@@ -177,4 +179,5 @@ bool KAZoneGroup::matchesOnly(KAZoneTrigger eTrigger, int iRoundRobinPosition, i
         return p->size() == 1 ||
                (p->front().m_eOp == kStartAnd && p->front().m_pStart->getType() != p->back().m_pStart->getType());
     });
+}
 }

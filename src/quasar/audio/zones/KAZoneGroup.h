@@ -4,6 +4,8 @@
 #include <mutex>
 #include <string>
 
+inline namespace vxdsp {
+
 // Zones of a source that start under the same conditions. Conditions are edited on any thread, one after another, and
 // read on the audio thread, which never waits and never deletes a condition.
 class KAZoneGroup
@@ -60,3 +62,4 @@ private:
     TSnapshot<Starts> m_Starts;
     std::mutex m_Mutex; // for threads that edit
 };
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <memory>
 
+inline namespace vxdsp {
+
 class KAZoneGroup;
 
 // A zone as voices see it: which keys and velocities it is for, how it is tuned, and the group that says when it
@@ -32,3 +34,4 @@ public:
     virtual std::shared_ptr<KAZoneGroup> const& getFallbackGroup() const = 0; // used if getGroup is empty
     virtual bool isInKeyAndVelocityRange(int iKey, int iVelocity) const = 0;
 };
+}

@@ -1,6 +1,8 @@
 #include "quasar/audio/zones/ZoneStart.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 bool KAZoneStartInterface::matchesExactly(int, int) const { return false; }
 
 std::shared_ptr<KAZoneStartInterface> KAZoneStartAlways::clone() const { return std::make_shared<KAZoneStartAlways>(); }
@@ -94,4 +96,5 @@ bool KAZoneStartController::matches(int, int) const
 std::shared_ptr<KAZoneStartInterface> KAZoneStartController::clone() const
 {
     return std::make_shared<KAZoneStartController>(m_pManager, m_eController, m_fFrom, m_fTo);
+}
 }

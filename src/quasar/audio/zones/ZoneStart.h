@@ -2,6 +2,8 @@
 #include "quasar/audio/zones/ZoneStartManager.h"
 #include <memory>
 
+inline namespace vxdsp {
+
 // Presets store the numbers of these enumerations
 
 // When a zone may start; a set of bits
@@ -132,3 +134,4 @@ public:
 private:
     const std::shared_ptr<KAControllerManagerInterface> m_pManager;
 };
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+inline namespace vxdsp {
+
 class KAZoneStartRandomRoundRobin;
 class VXRandomnessSource;
 
@@ -44,3 +46,4 @@ public:
     virtual float getControllerValue(int iController) const = 0; // 0 to 1
     virtual float getPerformControlValue(int id) const = 0;
 };
+}

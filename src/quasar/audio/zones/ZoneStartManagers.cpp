@@ -4,6 +4,8 @@
 #include "quasar/PresetInterface.h"
 #include <algorithm>
 
+inline namespace vxdsp {
+
 using namespace QuasarParams;
 
 template <class T> static int Count(const TSnapshot<std::vector<T>>& list)
@@ -120,4 +122,5 @@ float KAControllerManager::getControllerValue(int iController) const
 float KAControllerManager::getPerformControlValue(int id) const
 {
     return m_pPreset->getFloatParamValue(QuasarParamID(id));
+}
 }

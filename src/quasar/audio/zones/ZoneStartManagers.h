@@ -3,6 +3,8 @@
 #include "quasar/audio/zones/ZoneStartManager.h"
 #include <mutex>
 
+inline namespace vxdsp {
+
 class QuasarPresetInterface;
 
 // Each note takes the next of the positions that conditions have registered, and draws one of the random conditions
@@ -74,3 +76,4 @@ private:
     QuasarPresetInterface* const m_pPreset;
     float m_aValues[kControllers] = {};
 };
+}

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <exception>
 
+inline namespace vxdsp {
+
 using namespace QuasarAudioLib2;
 
 static constexpr float kTail = 0.575f; // seconds of silence behind the end
@@ -155,4 +157,5 @@ AudioAssetRef AudioAssetManager::getSegmentSampleAsset(std::string const& sPath,
         return {};
     const auto dRate = double(whole->getSample()->getSampleRate());
     return CutSegment(whole, iStart, iLength, iStart + int64_t(dRate * dLoopStart), iStart + int64_t(dRate * dLoopEnd));
+}
 }

@@ -4,6 +4,8 @@
 #include "quasar/preset/assets/CityHash.h"
 #include <ctime>
 
+inline namespace vxdsp {
+
 using namespace QuasarAudioLib2;
 
 AudioAsset::AudioAsset(AudioAssetManager& manager, AudioAssetType eType,
@@ -93,4 +95,5 @@ AudioAssetRef::~AudioAssetRef()
     m_p->m_uReleased = manager.NextRelease();
     if (--m_p->m_iUses == 0)
         manager.SetReleased();
+}
 }

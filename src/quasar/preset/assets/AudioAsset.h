@@ -8,6 +8,8 @@
 #include <string>
 #include <variant>
 
+inline namespace vxdsp {
+
 class AudioAssetManager;
 
 enum AudioAssetType : int {
@@ -121,3 +123,4 @@ private:
 
     AudioAsset* m_p = nullptr;
 };
+}

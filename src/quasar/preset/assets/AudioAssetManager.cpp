@@ -6,6 +6,8 @@
 #include <ctime>
 #include <iterator>
 
+inline namespace vxdsp {
+
 using namespace QuasarAudioLib2;
 
 static int64_t Now() { return int64_t(std::time(nullptr)); }
@@ -257,4 +259,5 @@ int AudioAssetManager::purgeUnusedAudioAssets(bool bAll)
     prune(m_vAdditiveData);
     prune(m_vSpectralData);
     return iCount;
+}
 }

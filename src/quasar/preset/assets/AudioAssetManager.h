@@ -5,6 +5,8 @@
 #include <unordered_map>
 #include <vector>
 
+inline namespace vxdsp {
+
 // The analyses that one import made, kept for ten minutes so that the next one needn't repeat them
 struct ImportCacheEntry
 {
@@ -112,3 +114,4 @@ private:
     std::vector<std::shared_ptr<QuasarAudioLib2::ZoneAdditiveData>> m_vAdditiveData;
     std::vector<std::shared_ptr<QuasarAudioLib2::ZoneSpectralData>> m_vSpectralData;
 };
+}

@@ -2,6 +2,8 @@
 #include <cstring>
 #include <utility>
 
+inline namespace vxdsp {
+
 static constexpr uint64_t k0 = 0xc3a5c85c97cb3127, k1 = 0xb492b66fbe98f273, k2 = 0x9ae16a3b2f90404f,
                           k3 = 0xc949d7c7509e6557;
 
@@ -98,4 +100,5 @@ uint64_t CityHash64(std::string_view s)
         std::swap(z, x);
     }
     return Join(Join(v.first, w.first) + Mix(y) * k1 + z, Join(v.second, w.second) + x);
+}
 }

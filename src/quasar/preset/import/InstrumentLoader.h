@@ -3,7 +3,9 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
 class QuasarShellInterface;
+}
 
 namespace QuasarSharedLib2 {
 

@@ -2,7 +2,9 @@
 #include "quasar/preset/import/QuasarImportManager.h"
 #include <map>
 
+inline namespace vxdsp {
 class KAZoneGroup;
+}
 
 namespace QuasarSharedLib2 {
 

@@ -9,11 +9,14 @@
 #include <utility>
 #include <vector>
 
+inline namespace vxdsp {
 class CFloatMatrix;
 class KAZone;
 class KAZoneGroup;
 class VXDSPTransientService;
 enum KAZoneTrigger : int;
+}
+
 namespace QuasarAudioLib2 {
 class AudioAnalyser;
 }

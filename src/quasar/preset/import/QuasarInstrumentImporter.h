@@ -2,7 +2,9 @@
 #include "quasar/preset/import/InstrumentLoader.h"
 #include "quasar/preset/import/QuasarImportManager.h"
 
+inline namespace vxdsp {
 class KAZoneGroup;
+}
 
 namespace QuasarSharedLib2 {
 

@@ -293,8 +293,11 @@ ResourceType fileListParamToResourceType(int id)
 }
 }
 
+inline namespace vxdsp {
+
 int QuasarParams::QuasarParamSource(int id)
 {
     const auto* pRecord = QuasarSharedLib2::getParameterInfoRecord(id);
     return pRecord ? pRecord->source : -1;
+}
 }

@@ -7,11 +7,13 @@
 #include "quasar/audio/signals/Envelope.h"
 #include "quasar/preset/settings/SharedText.h"
 
+inline namespace vxdsp {
 class KAZone;
 class KAZoneGroup;
 class KARoundRobinManagerInterface;
 class KAKeyswitchManagerInterface;
 class KAControllerManagerInterface;
+}
 
 namespace QuasarSharedLib2 {
 

@@ -3,8 +3,10 @@
 #include <string>
 #include <vector>
 
+inline namespace vxdsp {
 class __KolxDictionary;
 enum TImportAnalysisType : int;
+}
 
 namespace QuasarSharedLib2 {
 

@@ -5,7 +5,9 @@
 #include "quasar/preset/text/QuasarPresetSummary.h"
 #include "quasar/preset/text/QuasarSettingsLoader.h"
 
+inline namespace vxdsp {
 class QuasarSystemFeatures;
+}
 
 namespace QuasarSharedLib2 {
 

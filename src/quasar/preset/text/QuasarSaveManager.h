@@ -7,7 +7,10 @@
 #include "quasar/preset/text/SectionNames.h"
 #include <map>
 
+inline namespace vxdsp {
 class QuasarSystemFeatures;
+}
+
 namespace QuasarAudioLib2 {
 struct QsaMarkers;
 }

@@ -2,7 +2,10 @@
 #include <memory>
 #include <string>
 
+inline namespace vxdsp {
 class KAZone;
+}
+
 namespace QuasarAudioLib2 {
 class Envelope;
 class WarpPoints;
@@ -12,6 +15,8 @@ class ZoneSpectralData;
 // What editors see of a preset: its current zone, or the zones of its current source. Indices of sources and partials
 // aren't checked. Many reads and stores take no lock: run them inside the functors, which the preset calls with the
 // right mutexes held.
+
+inline namespace vxdsp {
 
 class AdditiveDataProvider
 {
@@ -140,3 +145,4 @@ public:
         std::shared_ptr<QuasarAudioLib2::ZoneSpectralData> const& pData) = 0;
     virtual void setZoneSpectralData(std::shared_ptr<QuasarAudioLib2::ZoneSpectralData>& pData) = 0;
 };
+}

@@ -2,6 +2,8 @@
 #include "quasar/Types.h"
 #include "quasar/audio/zones/KAZoneInterface.h"
 
+inline namespace vxdsp {
+
 // The data of a zone that the engine reads. Levels, tunings and pan are 0 to 1, as the parameters of the same names
 class KAZone : public KAZoneInterface
 {
@@ -41,3 +43,4 @@ public:
     std::shared_ptr<KAZoneGroup> group;       // empty: fallbackGroup applies
     std::shared_ptr<KAZoneGroup> fallbackGroup;
 };
+}

@@ -3,7 +3,9 @@
 #include "quasar/Types.h"
 #include "quasar/audio/sources/analog/ValuePair.h"
 
+inline namespace vxdsp {
 class QuasarPresetInterface;
+}
 
 namespace QuasarAudioLib2 {
 

@@ -2,7 +2,9 @@
 #include "quasar/audio/filters/KAFilterBiquad.h"
 #include "quasar/audio/sources/analog/ValuePair.h"
 
+inline namespace vxdsp {
 class VXRandomnessSource;
+}
 
 namespace QuasarAudioLib2 {
 

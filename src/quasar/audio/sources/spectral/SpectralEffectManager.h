@@ -4,7 +4,9 @@
 #include <atomic>
 #include <memory>
 
+inline namespace vxdsp {
 class VXRandomnessSource;
+}
 
 namespace QuasarAudioLib2 {
 class SpectralEffect;
