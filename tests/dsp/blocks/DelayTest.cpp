@@ -151,6 +151,37 @@ TEST_CASE("Delay line: once it is cleared nothing of before is read, wherever an
         }
 }
 
+TEST_CASE("Fractional delay: after Forget it is as a new one, whatever its length becomes")
+{
+    const TBuffer vNoise = Noise(20000);
+    for (long lBlock : { 1L, 64L, 512L })
+        for (uint32_t uSeed = 1; uSeed < 20; ++uSeed) {
+            CAPTURE(lBlock);
+            CAPTURE(uSeed);
+            CFracDelay used(4096), fresh(4096);
+            used.SetDelay(3000.3f, 0);
+            for (long i = 0; i < 5000; ++i) {
+                if (i == 4990)
+                    used.SetDelay(700.0f, 100); // Forget ends the fade
+                used.ProcessOneStep(vNoise[size_t(i)]);
+            }
+            used.Forget();
+            const TBuffer vLengths = Noise(100, 0.5f, uSeed);
+            bool bSame = true;
+            for (long i = 0; i < 10000; ++i) {
+                if (i % lBlock == 0) {
+                    if (i % 512 == 0)
+                        for (long l : { 0L, 1L }) // the second fade waits for the first one
+                            for (CFracDelay* p : { &used, &fresh })
+                                p->SetDelay(4095.0f * (vLengths[size_t(i / 512 + 50 * l)] + 0.5f), i ? 200 : 0);
+                    used.BeginBlock(lBlock);
+                }
+                bSame = bSame && used.ProcessOneStep(vNoise[size_t(i)]) == fresh.ProcessOneStep(vNoise[size_t(i)]);
+            }
+            CHECK(bSame);
+        }
+}
+
 // The filter's definition, sample by sample, with room for everything
 static TBuffer Reference(const TBuffer& vIn, long lDelay, float fFeedback, float fFeedForward)
 {
