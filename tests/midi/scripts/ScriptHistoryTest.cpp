@@ -40,9 +40,11 @@ static void Settle(CScripted& run)
         });
     };
     const auto lLast = turns() + 8;
-    for (int i = 0; i < 6 || (run.Shell().Script()->m_bReconfigured && turns() < lLast); ++i) {
+    for (int i = 0; i < 6 && turns() < lLast; ++i) {
         run.Run(64);
         run.Idle();
+        if (run.Shell().Script()->m_bReconfigured)
+            i = 0; // behind its turn, the script also needs blocks to hear of the new parameters
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
 }
