@@ -179,7 +179,7 @@ void CEAPhaseVocoderProcessor::FindRegions()
         if (m_eLamination == kNearestPeak) {
             iFrom = iLast < 0 ? i : (iLast + i) / 2;
             std::fill(pRegion + iLast + 1, pRegion + iFrom, std::max(iLast, 0));
-        } else if (m_eLamination == kToValleys) {
+        } else if (m_eLamination == kToValleys && !m_bTransients) {
             while (iFrom > 1 && p[iFrom - 1] <= p[iFrom])
                 --iFrom;
             while (iTo + 1 < iBins && p[iTo + 1] <= p[iTo])
@@ -197,15 +197,20 @@ bool CEAPhaseVocoderProcessor::IsHarmonic(int iBin) const
     return fFrom > 0.0f && float(iBin) > fNumber * fFrom - 1.0f && float(iBin) < fNumber * fTo + 1.0f;
 }
 
-// All bins that turn with a peak get its gain
+// A peak's gain holds down to the next valleys
 void CEAPhaseVocoderProcessor::ScaleBins()
 {
-    int const* r = m_pRegion;
-    float fScale = m_fRest;
-    for (int i = 0; i < int(m_uBins); ++i) {
-        if (i == 0 || r[i] != r[i - 1]) // a region begins below its peak; a bin on its own is no peak
-            fScale = r[i] != i && IsHarmonic(r[i]) ? m_fHarmonics : m_fRest;
-        m_pScale[i] = fScale;
+    const int iBins = int(m_uBins);
+    float const* const p = m_pPower;
+    std::fill_n(m_pScale, m_uBins, m_fRest);
+    for (int i = 1; i + 1 < iBins; ++i) {
+        if (m_pRegion[i] != i || m_pRegion[i + 1] != i)
+            continue;
+        const float fScale = m_pScale[i] = IsHarmonic(i) ? m_fHarmonics : m_fRest;
+        for (int k = i + 1; k < iBins && p[k] <= p[k - 1]; ++k)
+            m_pScale[k] = fScale;
+        for (int k = i - 1; k > 0 && p[k] <= p[k + 1]; --k)
+            m_pScale[k] = fScale;
     }
 }
 

@@ -18,7 +18,7 @@ public:
         kNearestPeak,
         kFree,        // none: each bin on its own
         kBesidePeaks, // two on either side
-        kToValleys    // all down to the next valleys
+        kToValleys    // all down to the next valleys; two while transients are detected, so that consonants stay sharp
     };
     static constexpr unsigned kMaxOrder = 14, kMaxSize = 1u << kMaxOrder;
 
