@@ -203,7 +203,7 @@ template <class F> void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& sh
             follow(vWhole[7]);
         }
         for (; i < lCount; ++i)
-            pOut[i] = Between(interpolate, lPosition + i, shift(i, float()));
+            pOut[i] = this->Between(interpolate, lPosition + i, shift(i, float()));
     });
 }
 
