@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <cmath>
 #include <csignal>
+#include <cstdlib>
 #include <limits>
 
 TEST_CASE("vxhost sets parameters to what they show")
@@ -466,12 +467,14 @@ TEST_CASE("vxhost shows the parameters of a layout, those that hosts see first")
     CHECK(Place("Swap L/R") == kNowhere);
     CHECK(Place("Phase Invert") != kNowhere);
 
-    // A terminal gets only the first of many similar rows, a pipe or file all
+    // A terminal gets only the first of many similar rows, a pipe or file all. Bare containers have no terminals.
     CHECK(folder.Run("show Drumlin") == 0);
     CHECK(Place("Mix 02 Pan") != kNowhere);
-    CHECK(folder.Run("show Drumlin", "sh -c 'script -qec \"$0 $*\" /dev/null'") == 0);
-    CHECK(Place("Mix 01 Pan") != kNowhere);
-    CHECK(Place("Mix 02 Pan") == kNowhere);
+    if (std::system("script -qec true /dev/null >/dev/null 2>&1") == 0) {
+        CHECK(folder.Run("show Drumlin", "sh -c 'script -qec \"$0 $*\" /dev/null'") == 0);
+        CHECK(Place("Mix 01 Pan") != kNowhere);
+        CHECK(Place("Mix 02 Pan") == kNowhere);
+    }
 
     CHECK(folder.Run("show 'Velocity Processor'") == 0);
     CHECK(Place("Make-Up") < Place("Hosts don't show"));
