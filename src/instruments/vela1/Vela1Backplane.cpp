@@ -252,7 +252,7 @@ void CVela1Backplane::Reset()
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
     m_AmpByFilter.Jump();
-    m_fLfoPhase = -1.0f;
+    m_dLfoPhase = -1.0;
     m_fLfoSpeed = 1.0f;
     m_dSongPhase = kNowhere;
     m_fLfoOut = m_fLfoHeld = m_fBrightness = 0.0f;
@@ -442,7 +442,7 @@ void CVela1Backplane::FollowSong(CLfoSync const& sync, long lSync, long lFrames)
                bFollows = std::abs(dAway - std::round(dAway)) <= 2.0 * dStep;
     if (bRuns && !bFollows && lSync > 0) {
         const double dBefore = dPhase - dStep; // the first frame makes a step, too
-        m_fLfoPhase = float(2.0 * (dBefore - std::floor(dBefore)) - 1.0);
+        m_dLfoPhase = 2.0 * (dBefore - std::floor(dBefore)) - 1.0;
         m_fLfoSpeed = m_lNumVoicesInUse > 0 ? 0.0f : 1.0f;
     }
     m_dSongPhase = bRuns ? dPhase + dStep * double(lFrames) : kNowhere;
@@ -457,20 +457,21 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
     // A synced random wave covers 90 % of the way to its next value in one period
     const float fWeight = s.m_iLfoWave == S::kLfoRandom && bSynced ? -std::expm1(-1.15f * fStep) : m_fLfoWeight;
     const float fFaster = 100.0f / m_pProcData.m_fFs; // per frame: fSpeed is back at 1 within 10 ms
-    float fPhase = m_fLfoPhase, fOut = m_fLfoOut, fSpeed = m_fLfoSpeed;
+    double dPhase = m_dLfoPhase;
+    float fOut = m_fLfoOut, fSpeed = m_fLfoSpeed;
     for (long i = 0; i < lFrames; ++i) {
-        bool bBegins = (fPhase += fStep) > 1.0f;
+        bool bBegins = (dPhase += double(fStep)) > 1.0;
         if (bBegins)
-            fPhase -= 2.0f;
+            dPhase -= 2.0;
         if (bSynced && i == m_lSyncFrame) {
-            bBegins |= fPhase > 0.0f; // else the cycle has just begun, a little early
-            fPhase = -1.0f;
+            bBegins |= dPhase > 0.0; // else the cycle has just begun, a little early
+            dPhase = -1.0;
         }
         if (bBegins) {
             m_uLfoSeed = m_uLfoSeed * 1664525u + 1013904223u;
             m_fLfoHeld = float(int32_t(m_uLfoSeed)) * 0x1p-31f;
         }
-        const float p = bStands ? 1.0f : fPhase;
+        const float p = bStands ? 1.0f : float(dPhase);
         float fTo = 0.0f;
         switch (s.m_iLfoWave) {
         case S::kLfoTriangle: fTo = 2.0f * std::abs(p) - 1.0f; break;
@@ -487,7 +488,7 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
         fSpeed = std::min(fSpeed + fFaster, 1.0f);
         m_Lfo[i] = fOut;
     }
-    m_fLfoPhase = fPhase;
+    m_dLfoPhase = dPhase;
     m_fLfoOut = fOut;
     m_fLfoSpeed = fSpeed;
 

@@ -166,7 +166,8 @@ private:
     float m_fSteadyAmp = 1.0f, m_fSteadyLfo = 1.0f; // 0: the modulation envelope takes their place
 
     // LFO, wheel and bend
-    float m_fLfoPhase = -1.0f, m_fLfoOut = 0.0f, m_fLfoHeld = 0.0f, m_fLfoWeight = 0.2f;
+    double m_dLfoPhase = -1.0; // -1 to 1; the steps of slow LFOs are too small for a float
+    float m_fLfoOut = 0.0f, m_fLfoHeld = 0.0f, m_fLfoWeight = 0.2f;
     bool m_bLfoHeard = false, m_bBends = false; // in the current block
     uint32_t m_uLfoSeed = 1;
     float m_fLfoSpeed = 1.0f; // how fast the output follows: slow after the LFO has leapt while a note sounds

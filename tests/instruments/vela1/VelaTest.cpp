@@ -264,6 +264,34 @@ TEST_CASE("Vela1: an LFO with a note value has its place in the song, wherever t
     }
 }
 
+TEST_CASE("Vela1: slow LFOs stay with the song at high sample rates")
+{
+    // The level of a note some way into a cycle of 32 bars: the song runs there, or has just jumped there
+    const auto play = [](bool bRuns) {
+        const long lBlock = 4096, lBefore = 1500;
+        CTestPlugIn plugIn(NewInstanceCVela1Shell(), 1, 192000.0f, lBlock);
+        for (auto [lParam, f] : { std::pair<long, float>(kLFODestination, 5.0f),
+                                  { kWheelMin, 50.0f },
+                                  { kWheelMin + 1, 50.0f },
+                                  { kRate, -35.0f } })
+            plugIn->CtrlSetValue(lParam, f);
+        CTestTransport& song = plugIn.m_Transport;
+        song.SetTempo(30.0);
+        song.JumpTo(bRuns ? 0.0 : double(lBefore * lBlock) / 192000.0 / 2.0);
+        song.Play();
+        for (long l = 0; bRuns && l < lBefore; ++l)
+            plugIn.Run(lBlock);
+        plugIn.Note(plugIn.m_lPosition, 57, 100);
+        std::vector<float> v;
+        for (int i = 0; i < 15; ++i) {
+            plugIn.Run(lBlock);
+            v.insert(v.end(), plugIn.m_vOut[0].begin(), plugIn.m_vOut[0].end());
+        }
+        return Peak(v, v.size() / 2);
+    };
+    CHECK(play(true) == doctest::Approx(play(false)).epsilon(0.01));
+}
+
 TEST_CASE("Vela M, Vela P: nothing thumps when the overdrive is switched on or off")
 {
     for (auto [pFactory, lOverdrive] : { std::pair(&NewInstanceCVelaMShell, 11L), { &NewInstanceCVelaPShell, 19L } }) {
