@@ -440,9 +440,10 @@ void CVela1Backplane::FollowSong(CLfoSync const& sync, long lSync, long lFrames)
                  dAway = dPhase - m_dSongPhase;
     const bool bRuns = sync.IsRunning() && m_Settings.m_fLfoRate < 0.0f,
                bFollows = std::abs(dAway - std::round(dAway)) <= 2.0 * dStep;
-    if (bRuns && !bFollows && lSync > 0) {
+    if (bRuns && !bFollows) {
         const double dBefore = dPhase - dStep; // the first frame makes a step, too
-        m_dLfoPhase = 2.0 * (dBefore - std::floor(dBefore)) - 1.0;
+        if (lSync > 0)                         // else a cycle begins there
+            m_dLfoPhase = 2.0 * (dBefore - std::floor(dBefore)) - 1.0;
         m_fLfoSpeed = m_lNumVoicesInUse > 0 ? 0.0f : 1.0f;
     }
     m_dSongPhase = bRuns ? dPhase + dStep * double(lFrames) : kNowhere;

@@ -292,6 +292,26 @@ TEST_CASE("Vela1: slow LFOs stay with the song at high sample rates")
     CHECK(play(true) == doctest::Approx(play(false)).epsilon(0.01));
 }
 
+TEST_CASE("Vela1: an LFO that follows a jump of the song doesn't tick under a held note")
+{
+    for (double dTo : { 0.0, 0.05, 8.0 }) { // cycles of 4 bars begin at 0 and 16 quarter notes
+        CAPTURE(dTo);
+        CTestPlugIn plugIn(NewInstanceCVela1Shell());
+        for (auto [lParam, f] : { std::pair<long, float>(kLFODestination, 5.0f),
+                                  { kWheelMin, 60.0f },
+                                  { kWheelMin + 1, 60.0f },
+                                  { kCutoff, 30.0f },
+                                  { kRate, -25.0f } })
+            plugIn->CtrlSetValue(lParam, f);
+        plugIn.m_Transport.JumpTo(4.0);
+        plugIn.m_Transport.Play();
+        PlayNotes(plugIn, { { 0.0, 9.0, 33 } }, 1.0);
+        plugIn.m_Transport.JumpTo(dTo);
+        const TSound out = PlayNotes(plugIn, {}, 0.1);
+        CHECK(LargestBend(out[0]) < 0.002f * Peak(out[0]));
+    }
+}
+
 TEST_CASE("Vela M, Vela P: nothing thumps when the overdrive is switched on or off")
 {
     for (auto [pFactory, lOverdrive] : { std::pair(&NewInstanceCVelaMShell, 11L), { &NewInstanceCVelaPShell, 19L } }) {
