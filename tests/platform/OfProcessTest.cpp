@@ -9,7 +9,8 @@
 #include <cstdlib>
 #include <thread>
 
-#ifndef __SANITIZE_THREAD__ // it allows a forked child no threads
+// A forked child may get the sanitizers' locks as its parent's threads held them, and then no thread begins
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_CASE("A forked child has threads of its own, leaves its parent's work alone, and ends")
 {
     TaskGroup().Async(TaskQueue::Global(), [] {});
