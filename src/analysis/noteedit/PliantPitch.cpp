@@ -104,12 +104,11 @@ void CEAPliantPitch::SetTransposeAndStretchfactor(double dTranspose, double dFac
 
 void CEAPliantPitch::reset()
 {
+    CEAPropertyCtrl::reset();
     ForgetMarks();
-    m_bStarted = false;
     m_Song.m_iPlayed = 0;
     m_llPreview = -1;
     m_RealTime.Reset(0);
-    m_WarpMarkerChecker.Reset();
     m_Song.m_fShift = m_fFormantShift;
 }
 
@@ -119,17 +118,17 @@ double CEAPliantPitch::RateRatio() const
     return dSource > 0.0 && m_dFs > 0.0 ? dSource / m_dFs : 1.0;
 }
 
-int CEAPliantPitch::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
+int CEAPliantPitch::Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs)
 {
-    if (!m_Song.m_Source.Source() || !(m_pPitch || m_pMarks)) {
+    const bool bReady = m_Song.m_Source.Source() && (m_pPitch || m_pMarks);
+    if (bStarts || !bReady) {
+        m_Song.m_Source.Reset(false);
+        m_Last = {};
+    }
+    m_Song.m_iPlayed = ToInt64(dPosition);
+    if (!bReady) {
         SilenceChannels(ppOutputs, m_uChannels, uFrames);
         return 0;
-    }
-    if (!m_bStarted || m_Song.m_iPlayed != ToInt64(dPosition)) {
-        m_Song.m_Source.Reset(false);
-        m_Song.m_iPlayed = ToInt64(dPosition);
-        m_Last = {};
-        m_bStarted = true;
     }
     for (unsigned uDone = 0, n; uDone < uFrames; uDone += n) {
         for (unsigned c = 0; c < m_uChannels; ++c)

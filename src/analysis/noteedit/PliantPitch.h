@@ -25,7 +25,6 @@ public:
     void SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode) override;
     void SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode) override;
     void reset() override;
-    int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) override;
     void renderPreview(CPliantManipulator* pNotes, float** ppOutputs, int iChannels, int iFrames) override;
     bool setPreviewPlayback(bool) override { return true; }
 
@@ -62,6 +61,7 @@ private:
         double m_dNext = 0.0;  // where the next grain's mark is to sound
         float m_fShift = 0.0f; // formant shift, on its way to the one that is set
     };
+    int Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs) override;
     void OnControlChange(long lIndex) override;
     void ForgetMarks();
     double PartLength() const;
@@ -94,7 +94,6 @@ private:
     TShared<float> m_fFormantTrack{ 0.0f }, m_fFormantShift{ 0.0f };
     TShared<bool> m_bKeepUnvoiced{ false };
 
-    bool m_bStarted = false;
     TPlaced m_Last{};
     long long m_llPreview = -1; // position of the held note
 };

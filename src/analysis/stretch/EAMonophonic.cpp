@@ -38,10 +38,10 @@ void CEAMonophonic::OnControlChange(long lIndex)
         m_iMode = int(propertyFloatValueWithCtrlIdx(0));
 }
 
-int CEAMonophonic::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
+int CEAMonophonic::Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs)
 {
     if (m_pPitch)
-        return CEATransposed::renderStretchedLoop(dPosition, uFrames, ppOutputs);
+        return CEATransposed::Render(dPosition, bStarts, uFrames, ppOutputs);
     SilenceChannels(ppOutputs, m_uChannels, uFrames);
     return 0;
 }

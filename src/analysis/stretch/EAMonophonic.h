@@ -14,12 +14,12 @@ public:
     CEAMonophonic(eElasticAudioType eType, int iChannels, int iMaxFrames);
     void SetEAPliantDataAndFileToRegionOffset(void* pData, unsigned long long ullOffset) override;
     void SetEAPitchProvider(EAPitchProvider* pProvider) override { m_pPitch = pProvider; }
-    int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) override;
 
 private:
     static constexpr unsigned kStep = 64;                 // frames between two checks of the place in the source
     enum EMode : int { kNormal, kTone, kToneAndVoicing }; // for developers: the last two play a tone at the known pitch
 
+    int Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs) override;
     void OnControlChange(long lIndex) override;
     void getData(double dPosition, unsigned uFrames, float** ppTo) override;
     void EnterRange(tMarkerRange const& range, int64_t iPosition);

@@ -6,6 +6,22 @@
 
 inline namespace vxdsp {
 
+void CEAPropertyCtrl::reset()
+{
+    m_WarpMarkerChecker.Reset();
+    m_dNext = -INFINITY;
+}
+
+int CEAPropertyCtrl::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
+{
+    double dStart = std::round(dPosition);
+    const bool bGoesOn = std::abs(dStart - m_dNext) <= 2.0; // hosts round: a frame early and late by turns is no jump
+    if (bGoesOn)
+        dStart = std::max(dStart, m_dNext); // not before the host's position: live maps may begin there
+    m_dNext = dStart + double(uFrames);
+    return Render(dStart, !bGoesOn, uFrames, ppOutputs);
+}
+
 std::string CEAPropertyCtrl::propertyValue(int i) const
 {
     CCTRLController& controller = At(i);

@@ -3,17 +3,21 @@
 #include "analysis/stretch/WarpMarkers.h"
 #include "params/CTRLController.h"
 #include <algorithm>
+#include <cmath>
 #include <memory>
 #include <vector>
 
 inline namespace vxdsp {
 
-// What all engines share: their parameters, and a check of the time map that they follow
+// What all engines share: their parameters, their position, and a check of the time map that they follow
 class CEAPropertyCtrl : public CElasticAudio, public CCTRLDelegate
 {
 public:
     explicit CEAPropertyCtrl(eElasticAudioType eType) : m_eType(eType) {}
     eElasticAudioType Type() const override { return m_eType; }
+
+    void reset() override;
+    int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) final;
 
     int numProperties() const override { return int(m_vControllers.size()); }
     int propertyNumPositions(int i) const override { return int(At(i).GetMaxPosition()) + 1; }
@@ -64,6 +68,10 @@ public:
     long GetLastBlockPosition() override { return 0; }
 
 protected:
+    // dPosition: a whole frame. bStarts: there was a reset or a jump; otherwise the sound goes on, though the position
+    // may be a frame or two ahead.
+    virtual int Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs) = 0;
+
     // Call it in the constructor for each parameter. iIndex: the engine's own number for it.
     void NewController(std::unique_ptr<CCTRLController> pController, int iIndex, float fPreset);
     void SubClassConstructionFinished(); // call it at the end of the constructor
@@ -71,6 +79,7 @@ protected:
     virtual void OnControlChange(long lIndex) {} // a parameter's index: it has a new value
 
     CWarpMarkerChecker m_WarpMarkerChecker;
+    double m_dNext = -INFINITY; // the position that is expected next; -INFINITY: any
 
 private:
     static constexpr int kDebugTrack = 4711;

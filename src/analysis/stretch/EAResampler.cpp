@@ -13,15 +13,12 @@ CEAResampler::CEAResampler(eElasticAudioType eType, int iChannels, int iMaxFrame
     SubClassConstructionFinished();
 }
 
-void CEAResampler::reset()
+int CEAResampler::Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs)
 {
-    m_WarpMarkerChecker.Reset();
-    m_iPlayed = kNowhere;
-}
-
-int CEAResampler::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
-{
-    if (!m_Source.Source() || !m_Source.Map()) {
+    const bool bReady = m_Source.Source() && m_Source.Map();
+    if (bStarts || !bReady)
+        m_bPlays = false;
+    if (!bReady) {
         SilenceChannels(ppOutputs, m_uChannels, uFrames);
         return 0;
     }
@@ -29,8 +26,7 @@ int CEAResampler::renderStretchedLoop(double dPosition, unsigned uFrames, float*
         for (unsigned c = 0; c < m_uChannels; ++c)
             m_vpOut[c] = ppOutputs[c] + uDone;
         const int64_t iPosition = ToInt64(dPosition);
-        const bool bStarts = iPosition != m_iPlayed; // also behind a rest, and where the host jumps
-        if (bStarts)
+        if (!m_bPlays)
             m_Source.Reset(false);
         m_Source.MoveTo(iPosition);
         tMarkerRange range = m_Source.LookAt(dPosition);
@@ -38,17 +34,17 @@ int CEAResampler::renderStretchedLoop(double dPosition, unsigned uFrames, float*
         if (range.IsVoid()) {
             n = std::min(uFrames - uDone, m_Source.Map()->RestLength(dPosition));
             SilenceChannels(m_vpOut.data(), m_uChannels, n);
-            m_iPlayed = kNowhere;
+            m_bPlays = false;
             continue;
         }
-        if (bStarts) {
+        if (!m_bPlays) {
             m_Resampler.reset();
             m_iRead = m_Source.ToCut(ToInt64(std::floor(range.OriginalPosForWarpPos(dPosition))));
         }
         n = unsigned(std::min<int64_t>(range.WarpEnd() - iPosition, uFrames - uDone));
         m_Resampler.setResampleFactor(range.StretchFactor(), true);
         m_Resampler.resample(dPosition, n, m_vpOut.data(), false);
-        m_iPlayed = iPosition + n;
+        m_bPlays = true;
     }
     return 0;
 }

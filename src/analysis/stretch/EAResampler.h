@@ -15,19 +15,16 @@ public:
     void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) override { m_Source.SetMap(pProvider); }
     void SetTransposeAndTempo(double, float, eElasticPreRenderMode) override {}
     void SetTransposeAndStretchfactor(double, double, eElasticPreRenderMode) override {}
-    void reset() override;
-    int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) override;
 
 private:
+    int Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs) override;
     void getData(double dPosition, unsigned uFrames, float** ppTo) override;
 
-    static constexpr int64_t kNowhere = tMarkerRange::kEndless;
-
     const unsigned m_uChannels;
-    CMappedSource m_Source{ CMappedSource::kNone };
+    CMappedSource m_Source;
     CSFResampler m_Resampler;
     std::vector<float*> m_vpOut;
-    int64_t m_iPlayed = kNowhere; // the end of what was heard last
-    int64_t m_iRead = 0;          // the next frame of the cut recording, some frames ahead of that
+    bool m_bPlays = false; // false: the next sound begins anew, as behind a rest
+    int64_t m_iRead = 0;   // the next frame of the cut recording, some frames ahead of what is heard
 };
 }

@@ -52,15 +52,15 @@ void CEATransposed::SetFactor()
 
 void CEATransposed::reset()
 {
+    CEAPropertyCtrl::reset();
     m_Resampler.reset();
     m_RealTime.Reset(0);
     m_RealTime.SetStretchFactorAtPosition(m_dStretch * m_Resampler.Factor(), 0);
-    m_WarpMarkerChecker.Reset();
     m_bStarted = false;
     m_iPlayed = 0; // position from which the next stretch factor counts
 }
 
-int CEATransposed::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
+int CEATransposed::Render(double dPosition, bool, unsigned uFrames, float** ppOutputs)
 {
     CAudioDataProvider const* pSource = m_Source.Source();
     if (pSource && pSource->numChannels()) {

@@ -18,9 +18,9 @@ public:
     void SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode) override;
     void SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode) override;
     void reset() override;
-    int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) override;
 
 protected:
+    int Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs) override;
     // True: the engine has to start at iPosition, because it played something else before. In the client's time.
     bool StartsAt(int64_t iPosition);
     void Advance(unsigned uFrames) { m_iPlayed += uFrames; }

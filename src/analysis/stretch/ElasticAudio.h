@@ -84,9 +84,9 @@ public:
     virtual void SetReverseAudio(bool bReverse) {}
 
     virtual void reset() = 0;
-    // The position counts frames of the output, and only ever grows from block to block; after a jump, reset first. For
-    // a new tempo while it plays, let the time map go on from the current position with a new range that begins at no
-    // transient: nothing clicks. For types 1, 3 and 7, do so where a slice begins.
+    // The position counts frames of the output, and only ever grows from block to block; after a jump, reset first. It
+    // may be rounded, up or down. For a new tempo while it plays, let the time map go on from the current position with
+    // a new range that begins at no transient: nothing clicks. For types 1, 3 and 7, do so where a slice begins.
     virtual int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) = 0;
     // Plays the position of a note that an editor holds, as long as it is held
     virtual void renderPreview(CPliantManipulator* pNotes, float** ppOutputs, int iChannels, int iFrames) {}

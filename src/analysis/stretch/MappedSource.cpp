@@ -13,7 +13,7 @@ static constexpr int64_t kFar = int64_t(1) << 40;
 static constexpr tMarkerRange kRest = { -2 * kFar, 2 * kFar, -kFar, 2 * kFar };
 static bool IsRest(tMarkerRange const& range) { return range.SamePositions(kRest); }
 
-int64_t CMappedSource::FadeLength() const { return m_eFades == kNone ? 0 : ToInt64(0.002 * m_pSource->samplerate()); }
+int64_t CMappedSource::FadeLength() const { return ToInt64(0.002 * m_pSource->samplerate()); }
 
 void CMappedSource::Reset(bool bBehindRest)
 {

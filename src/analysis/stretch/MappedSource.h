@@ -11,7 +11,7 @@ class CAudioDataProvider;
 class CMappedSource
 {
 public:
-    enum EFades { kNone, kAtJumps, kAtJumpsAndRests }; // where short fades keep tones from clicking
+    enum EFades { kAtJumps, kAtJumpsAndRests }; // where short fades keep tones from clicking
     explicit CMappedSource(EFades eFades = kAtJumps) : m_eFades(eFades) { Reset(false); }
     void SetSource(CAudioDataProvider* pSource) { m_pSource = pSource; }
     CAudioDataProvider* Source() const { return m_pSource; }

@@ -167,19 +167,18 @@ void CStretchFeeder::SetTransposeAndStretchfactor(double dTranspose, double dFac
 
 void CStretchFeeder::reset()
 {
+    CEAPropertyCtrl::reset();
     m_iPosition = -1;
-    m_dNext = -1.0;
     m_fGain = 1.0f;
     m_bReversed = m_bReverseRequested;
     m_Stream.SetReverseRead(m_bReversed);
-    m_WarpMarkerChecker.Reset();
     m_LoopMap.Reset();
     m_Resampler.reset();
 }
 
-int CStretchFeeder::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
+int CStretchFeeder::Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs)
 {
-    if (std::exchange(m_dNext, dPosition + double(uFrames)) != dPosition)
+    if (bStarts)
         m_LoopMap.Reset(); // after a jump, positions count from the start of the loop again
     if (m_pSource)
         m_Resampler.resample(dPosition, uFrames, ppOutputs, m_bReversed);

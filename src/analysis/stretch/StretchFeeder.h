@@ -32,7 +32,6 @@ public:
     void SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode) override;
     void SetReverseAudio(bool bReverse) override { m_bReverseRequested = bReverse; }
     void reset() override;
-    int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) override;
     void SetValueForKey(char const* pKey, void const* pValue) override;
     void const* GetValueForKey(char const* pKey) const override;
 
@@ -55,6 +54,7 @@ protected:
     CSFResampler m_Resampler;
 
 private:
+    int Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs) override;
     void getData(double dPosition, unsigned uFrames, float** ppTo) override;
     void MapChanged() override { m_iListEnd = m_iPosition; } // the list is made anew
     void SetTranspose(double dTranspose, eElasticPreRenderMode eMode, bool bSliceBegins = false);
@@ -79,7 +79,6 @@ private:
     int m_iDone = 0;                          // frames of that piece
     int64_t m_iPosition = -1, m_iListEnd = 0; // in the client's time; -1: none
     int64_t m_iListStart = 0;
-    double m_dNext = -1.0; // the output position that is expected next
     float m_fGain = 1.0f;
     std::vector<float*> m_vpOut, m_vpSecond;
     std::vector<CAlignedBuffer<float>> m_vSecond;

@@ -118,7 +118,7 @@ long CRealTimeWarpMarkerProvider::FillRangesForPosition(tMarkerRange* pRange, do
 
 void CQuillonLoopHQWarpMarkerProvider::SetTransientsAndFactor(std::vector<long> const& vTransients, double dFactor)
 {
-    static constexpr int64_t kLastLength = 100000; // behind the last transient
+    static constexpr int64_t kLastLength = int64_t(1) << 40; // behind the last transient: no song is as long
     if (vTransients.size() < 2)
         return;
     m_dFactor = dFactor;

@@ -43,7 +43,8 @@ private:
     TBoundedList<TTempo, 256> m_Tempi; // in order; their places are used until there is a transient
 };
 
-// A fixed map: each part between two transients is stretched by one factor. Answers the number of the range.
+// A fixed map: each part between two transients is stretched by one factor. Behind the last one, the source plays as it
+// is. Answers the number of the range.
 class CQuillonLoopHQWarpMarkerProvider : public WarpMarkerProvider
 {
 public:

@@ -7,6 +7,18 @@
 
 inline namespace vxdsp {
 
+tMarkerRange tMarkerRange::CutBefore(int64_t iWarp) const
+{
+    tMarkerRange range = *this;
+    if (iWarp > iWarpPos && iWarp < WarpEnd()) {
+        range.iOriginalPos = std::llround(OriginalPosForWarpPos(double(iWarp)));
+        range.iOriginalLength = OriginalEnd() - range.iOriginalPos;
+        range.iWarpPos = iWarp;
+        range.iWarpLength = WarpEnd() - iWarp;
+    }
+    return range;
+}
+
 double tMarkerRange::TimeModFactor() const
 {
     const float fSemitones = pManipulator ? pManipulator->TransposeAtRange(iOriginalPos, iOriginalLength) : 0.0f;

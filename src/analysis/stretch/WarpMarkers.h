@@ -37,6 +37,8 @@ struct tMarkerRange
     {
         return std::abs(OriginalPosForWarpPos(dWarp) - r.OriginalPosForWarpPos(dWarp)) < 50.0;
     }
+    // What is left of it from iWarp on, if it begins before
+    tMarkerRange CutBefore(int64_t iWarp) const;
     double TimeModFactor() const;                      // the ratio by which note edits transpose the range
     CPliantManipulator const& ConcretePlianty() const; // one that changes nothing where there are no edits
 
@@ -62,7 +64,8 @@ struct tDblMarkerRange
     tMarkerRange Whole() const; // towards 0
 };
 
-// The map. Positions go on growing when a region repeats: its repetitions are ranges of their own.
+// The map. Positions go on growing when a region repeats: its repetitions are ranges of their own. Where ranges
+// overlap, the one that plays is heard up to its end, and then what is left of the next one.
 class WarpMarkerProvider
 {
 public:

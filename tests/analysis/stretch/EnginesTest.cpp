@@ -164,7 +164,7 @@ TEST_CASE("Engines: a new tempo, or an edited note, comes without a click")
 {
     TSource source({ Sine(192000, 480.0f, 0.5f) });
     for (const auto& type : kTypes)
-        for (const std::string sWhat : { "in a loop", "at once", "announced", "note" }) {
+        for (const std::string sWhat : { "in a loop", "host a frame ahead", "at once", "announced", "note" }) {
             if (!IsSmooth(type.m_eType))
                 continue;
             CAPTURE(type.m_acName);
@@ -175,19 +175,20 @@ TEST_CASE("Engines: a new tempo, or an edited note, comes without a click")
             live.Reset(0);
             const auto pEngine =
                 MakeEngine(source, { .m_eType = type.m_eType,
-                                     .m_pMap = sWhat == "in a loop" ? &loop
-                                               : sWhat == "note"    ? &note
-                                                                    : static_cast<WarpMarkerProvider*>(&live),
+                                     .m_pMap = sWhat == "note"   ? &note
+                                               : sWhat[0] == 'a' ? &live
+                                                                 : static_cast<WarpMarkerProvider*>(&loop),
                                      .m_dTranspose = 1.0,
                                      .m_uChannels = 1,
                                      .m_fPeriod = 100.0f });
             std::vector<float> v;
             for (double dFactor : { 1.0, 1.1, 0.9, 2.0, 0.6, 1.5 }) {
-                loop.SetFactor(dFactor, int64_t(v.size()));
-                live.SetStretchFactorAtPosition(dFactor, long(v.size()) + (sWhat == "announced" ? 4608 : 0));
+                const long lNow = long(v.size()) + (sWhat == "host a frame ahead" && !v.empty());
+                loop.SetFactor(dFactor, lNow);
+                live.SetStretchFactorAtPosition(dFactor, lNow + (sWhat == "announced" ? 4608 : 0));
                 note.m_fTranspose = float(dFactor);
                 TSound piece(1, std::vector<float>(9500));
-                Render(*pEngine, piece, long(v.size()), 500);
+                Render(*pEngine, piece, lNow, 500);
                 v.insert(v.end(), piece[0].begin(), piece[0].end());
             }
             CHECK(LargestBend(v, 2000) < float(std::pow(2.0 * M_PI * 480.0 / kFs, 2)));
@@ -292,6 +293,62 @@ TEST_CASE("Engines: a map may leave out some frames between two regions")
                 if (map.m_iGap <= 2) // the host has rounded: this is no rest
                     CHECK(LargestBend(out[0], 20000, 30000) < 0.05f);
             }
+}
+
+TEST_CASE("Engines: hosts may round their positions")
+{
+    static constexpr struct
+    {
+        char m_acName[20];
+        double (*m_pPosition)(double);
+    } kHosts[] = {
+        { "counts in seconds", [](double d) { return d / kFs * kFs; } },
+        { "truncates", [](double d) { return std::floor(d / kFs * kFs); } },
+    };
+    TSource source({ Sung(
+        1.5, float(kFs), [](double t) { return 200.0 + 40.0 * t; }, 0.3f, 0.02f) });
+    CQuillonLoopHQWarpMarkerProvider map({ 0, 5120, 12500, 31234, 72000 }, 1.1);
+    for (const auto& type : kTypes) {
+        CAPTURE(type.m_acName);
+        const TStretch stretch = { .m_eType = type.m_eType, .m_pMap = &map, .m_uChannels = 1 };
+        const TSound exact = Stretched(source, stretch, 51200);
+        for (const auto& host : kHosts) {
+            CAPTURE(host.m_acName);
+            const auto pEngine = MakeEngine(source, stretch);
+            TSound out(1, std::vector<float>(51200));
+            for (size_t i = 0; i < 51200; i += 512) {
+                float* pOut = &out[0][i];
+                pEngine->renderStretchedLoop(host.m_pPosition(double(i)), 512, &pOut);
+            }
+            CHECK(Difference(out, exact) == 0.0f);
+        }
+    }
+}
+
+TEST_CASE("Engines: where regions overlap, the later one sounds as if it began behind the other one")
+{
+    struct TTakes final : WarpMarkerProvider, CPliantManipulator
+    {
+        long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
+        {
+            const int64_t i = int64_t(dPosition) / 10000, iEarly = i ? m_iOverlap : 0;
+            *p = { 15037 * i - iEarly, 10000 + iEarly, 10000 * i - iEarly, 10000 + iEarly, true, true, this };
+            return 0;
+        }
+        float TransposeAtRange(long long llPosition, long long) const override { return llPosition / 15037 % 2 * 2.0f; }
+        int64_t m_iOverlap = 0;
+    } takes;
+    TSource source({ Sine(96000, 480.0f, 0.5f) });
+    for (const auto& type : kTypes) {
+        CAPTURE(type.m_acName);
+        const TStretch stretch = { .m_eType = type.m_eType, .m_pMap = &takes, .m_fPeriod = 100.0f };
+        takes.m_iOverlap = 0;
+        const TSound cut = Stretched(source, stretch, 50000);
+        for (int64_t iOverlap : { 1, 480 }) {
+            takes.m_iOverlap = iOverlap;
+            CHECK(Difference(Stretched(source, stretch, 50000), cut) < 1e-6f);
+        }
+    }
 }
 
 TEST_CASE("Engines: hosts needn't render the rests")
@@ -533,11 +590,11 @@ TEST_CASE("Engines: loops repeat without a seam")
             }
 }
 
-TEST_CASE("Engines that read around a position: no click where the source jumps")
+TEST_CASE("Engines: no click where the source jumps")
 {
     TSource source({ Sine(48000, 480.0f, 0.5f) });
-    for (const auto eType : { CElasticAudio::eVozaruziz, CElasticAudio::ePhaseVocoder, CElasticAudio::eMonophonic,
-                              CElasticAudio::ePliantPitch, CElasticAudio::ePliantPitch_PV })
+    for (const auto eType : { CElasticAudio::eResample, CElasticAudio::eVozaruziz, CElasticAudio::ePhaseVocoder,
+                              CElasticAudio::eMonophonic, CElasticAudio::ePliantPitch, CElasticAudio::ePliantPitch_PV })
         for (const double dRatio : { 1.0, 1.3 })
             for (const auto& [iStart, bTransients] : { std::pair(50, false), { 9000, false }, { 9000, true } }) {
                 CAPTURE(eType);
