@@ -251,6 +251,29 @@ TEST_CASE("A voice that goes on for long stays as it is")
     CHECK(level(60000) == doctest::Approx(level(20000)).epsilon(0.01));
 }
 
+TEST_CASE("The end of a vowel isn't repeated where an s begins, nor while it is held")
+{
+    struct : EAPitchProvider
+    {
+        float PeriodForFrame(unsigned u) const override { return u < 24000 ? 480.0f : 24.0f; }
+    } pitch;
+    TSource source({ Sine(24000, 100.0f, 0.5f) });
+    source.m_Sound[0].resize(48000);
+    const auto pEngine =
+        MakeEngine(source, { .m_eType = CElasticAudio::ePliantPitch, .m_dTranspose = 3.0, .m_uChannels = 1 });
+    pEngine->SetEAPitchProvider(&pitch);
+    TSound out(1, std::vector<float>(40000));
+    Render(*pEngine, out, 0, 512);
+    CHECK(Peak(out[0], 20000) < 1.1f * Peak(out[0], 0, 20000));
+
+    TMelody melody;
+    melody.m_pNotes->SetPitchPreviewPosAndTranspose(23900, 57.0f, 57.0f);
+    std::vector<float> vHeld(size_t(24000));
+    float* pTo = vHeld.data();
+    pEngine->renderPreview(melody.m_pNotes.get(), &pTo, 1, 24000);
+    CHECK(Peak(vHeld) < 0.6f);
+}
+
 TEST_CASE("A partial of a voice with vibrato keeps its level when it is stretched")
 {
     TMelody melody;
