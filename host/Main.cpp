@@ -1,6 +1,7 @@
 #include "Commands.h"
 #include "Errors.h"
 #include "ProgramHost.h"
+#include "Texts.h"
 #include "platform/Notifications.h"
 #include <algorithm>
 #include <cstdio>
@@ -59,7 +60,8 @@ int main(int iCount, char** ppWords)
     SetAlertHandler([](AlertRecord const& alert) { // prints what a plug-in tells its user
         const bool bName = !alert.header.empty() && !std::strchr(".:!?", alert.header.back()); // else it is a sentence
         std::fprintf(stderr, "vxhost: %s\n",
-                     OneLine(alert.header + (bName && !alert.message.empty() ? ":\n" : "\n") + alert.message).c_str());
+                     Printable(OneLine(alert.header + (bName && !alert.message.empty() ? ":\n" : "\n") + alert.message))
+                         .c_str());
         if (alert.message.find("need a project") != std::string::npos)
             std::fputs("vxhost: --project FOLDER gives it one\n", stderr);
         if (alert.level == AlertLevel::Caution)
@@ -85,11 +87,11 @@ int main(int iCount, char** ppWords)
         if (std::fflush(stdout) != 0 || std::ferror(stdout))
             throw TFailure("can't write to standard output");
     } catch (const TUsageError& e) {
-        std::fprintf(stderr, "vxhost: %s\n", e.what());
+        std::fprintf(stderr, "vxhost: %s\n", Printable(e.what()).c_str());
         return 2;
     } catch (const std::exception& e) {
         if (*e.what())
-            std::fprintf(stderr, "vxhost: %s\n", e.what());
+            std::fprintf(stderr, "vxhost: %s\n", Printable(e.what()).c_str());
         return 1;
     }
     return CProgramHost::m_bWarned ? 1 : 0;

@@ -157,7 +157,7 @@ static void GiveScript(CHostedPlugIn& hosted)
         return;
     const EScript eScript = pShell->TakeScript(ReadWholeFile(vFiles.front()), [](char const* pText) {
         if (!s_bSongOver)
-            std::fputs(pText, stderr);
+            std::fputs(Printable(pText).c_str(), stderr);
     });
     hosted.Idle(MainLoop::Now() + 0.1); // time for the script to print its faults
     if (eScript == EScript::Fails)
@@ -177,7 +177,7 @@ void CheckScript(CHostedPlugIn& hosted)
     if (error.m_bFatal)
         throw TFailure("the script fails: " + error.m_sText);
     if (!error.m_sText.empty())
-        std::fprintf(stderr, "vxhost: the script fails at times: %s\n", error.m_sText.c_str());
+        std::fprintf(stderr, "vxhost: the script fails at times: %s\n", Printable(error.m_sText).c_str());
 }
 
 // Quasar says nothing if it can't read a setting's samples, and plays on without them

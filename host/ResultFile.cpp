@@ -127,7 +127,7 @@ void CheckApart(const std::string& sResult, const std::vector<std::string>& vUse
 std::string ReadWholeFile(const std::string& sPath)
 {
     std::string sContent;
-    if (!ReadFileContent(sPath, sContent))
+    if (!ReadUserInput(sPath, sContent))
         throw TFailure("can't read " + sPath + ": " + std::strerror(errno));
     return sContent;
 }

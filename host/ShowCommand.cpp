@@ -63,6 +63,7 @@ static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted, const TP
 // The text, filled up with spaces to a width in characters
 static std::string Column(std::string s, long lWidth)
 {
+    s = Printable(s);
     const long lSeen = std::count_if(s.begin(), s.end(), [](char c) { return (c & 0xC0) != 0x80; });
     return s.append(size_t(std::max(lWidth - lSeen, 0L)), ' ');
 }
@@ -105,7 +106,7 @@ static void PrintParameters(std::vector<TParameter> vParameters)
         if (p.IsReadOut())
             sRange = "(shows) " + sRange;
         std::printf("%4ld  %s %s %s\n", p.m_lIndex, Column(sName, 32).c_str(), Column(p.m_sText, 16).c_str(),
-                    sRange.c_str());
+                    Printable(sRange).c_str());
     }
     if (bShortened)
         std::printf("\nThis list is shortened: long menus are cut, and of rows that differ only in a number the first "

@@ -30,6 +30,18 @@ std::string WithoutSpaces(const std::string& s)
     return sPlain;
 }
 
+std::string Printable(std::string s)
+{
+    size_t u = 0;
+    for (char c : s)
+        if ((c & 0xE0) == 0x80 && u > 0 && s[u - 1] == '\xC2') // U+0080 to U+009F
+            --u;
+        else if (((unsigned char)c >= 32 && c != 127) || c == '\n' || c == '\t')
+            s[u++] = c;
+    s.resize(u);
+    return s;
+}
+
 // How many letters have to be changed, added or removed
 static size_t Distance(const std::string& a, const std::string& b)
 {

@@ -7,6 +7,10 @@ std::string LowerCase(std::string s);
 std::string PlainText(std::string s);
 std::string WithoutSpaces(const std::string& s); // also ignores case
 
+// Without control characters but tabs and ends of lines. Scripts and settings come from strangers, and a terminal may
+// do more with their texts than show them, such as fill the clipboard.
+std::string Printable(std::string s);
+
 // Suggestions for a misspelt name: "; did you mean 'Threshold' or 'Threshold 2'?", or an empty text
 bool AreAlike(const std::string& a, const std::string& b); // whether they differ by no more than a slip of the pen
 std::string DidYouMean(const std::string& sText, const std::vector<std::string>& vNames);

@@ -182,6 +182,9 @@ public:
     // bounce the rendering thread calls it, before and after each block, and it may wait for background work.
     virtual void OnCatchUp() {}
     virtual void OnTickleMemory() {} // touch what will be played, so that it stays resident
+    virtual long OnGetUsedFiles(std::vector<CFileRef>& vFiles) { return 0; }
+    virtual long OnGetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) { return 0; }
+    virtual bool IsPlayedKind(CFileRef const& file) const; // a sound, or another kind that the plug-in plays
     virtual long OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b)
     {
         return 0;
@@ -315,6 +318,8 @@ public:
     long GetSettings(void* pBuffer, __KolxDictionary* pDictionary) override;
     // Settings, files and the bypass that come before the set-up are applied at its end
     long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    long GetUsedFiles(std::vector<CFileRef>& vFiles) final;
+    long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) final;
     long SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b) final;
     // A plug-in that can convert without its parameters overrides this one, all others OnConvertLegacyAutomation
     bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
@@ -624,6 +629,7 @@ private:
     {
         return lIndex >= 0 && lIndex < GetNumControllers() ? GetController(int(lIndex)) : nullptr;
     }
+    long LeaveOutOthers(std::vector<CFileRef>& vFiles) const;
     void CheckThread(char const* pWhat) const; // in debug builds, aborts unless this is the main thread
     void ResetController(long lIndex, long lMode);
     long TrySetup();

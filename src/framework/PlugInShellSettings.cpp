@@ -1,6 +1,6 @@
 // Settings: a header and one float per parameter. Plug-ins that store more append it or use the dictionary.
 #include "framework/PlugInShell.h"
-#include "platform/FileRef.h"
+#include "platform/AudioFileIO.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cmath>
@@ -200,6 +200,27 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
     if (m_bSettingChangedPending.Exchange(false))
         AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     return lStatus;
+}
+
+bool CPlugInShell::IsPlayedKind(CFileRef const& file) const { return IsSoundFile(file); }
+
+// Hosts copy the files into the song's folder, which people share. A stranger's setting may name any file of the
+// user's, such as a key or a letter. Missing files stay listed. Answers how many were left out.
+long CPlugInShell::LeaveOutOthers(std::vector<CFileRef>& vFiles) const
+{
+    return long(std::erase_if(vFiles, [this](CFileRef const& file) { return file.Exists() && !IsPlayedKind(file); }));
+}
+
+long CPlugInShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
+{
+    const long lFiles = OnGetUsedFiles(vFiles);
+    return lFiles - LeaveOutOthers(vFiles);
+}
+
+long CPlugInShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
+{
+    const long lFiles = OnGetUsedFiles(pSetting, vFiles);
+    return lFiles - LeaveOutOthers(vFiles);
 }
 
 long CPlugInShell::SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b)

@@ -29,22 +29,25 @@ void CLoopPlaybackFXMarkers::ReadMarkers()
     GetAudioFileInfo(m_File, 0, &info, vRecords.data(), long(vRecords.size() * sizeof(TAudioFileMarker)), kGetMarkers);
     for (TAudioFileMarker const& record : vRecords)
         if (record.m_acName[0])
-            AddMarker(Text(record.m_acName).Get(), record.m_llFrame);
+            Append(Text(record.m_acName).Get(), record.m_llFrame);
+    InvalidateMarkerArray();
 }
 
 void CLoopPlaybackFXMarkers::AddMarker(__KolxString const* pName, long long llFrame)
 {
-    {
-        const std::lock_guard<std::mutex> lock(m_Mutex);
-        const long lRate = m_pIO ? m_pIO->GetSampleRate() : 0;
-        const double dSeconds = lRate > 0 ? double(llFrame) / double(lRate) : 0.0;
-        const bool bStart = llFrame >= 1 && (m_vMarkers.empty() || m_vMarkers[0].framePosition != 0);
-        m_vMarkers.push_back({ KolxRef<__KolxString const>(pName), SecondsToBeats(dSeconds), dSeconds, llFrame });
-        if (bStart)
-            m_vMarkers.push_back({ Text("[Start]") });
-    }
+    Append(pName, llFrame);
     SortMarkers();
     InvalidateMarkerArray();
+}
+
+void CLoopPlaybackFXMarkers::Append(__KolxString const* pName, long long llFrame)
+{
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const long lRate = m_pIO ? m_pIO->GetSampleRate() : 0;
+    const double dSeconds = lRate > 0 ? double(llFrame) / double(lRate) : 0.0;
+    if (llFrame >= 1 && (m_vMarkers.empty() || m_vMarkers[0].framePosition != 0))
+        m_vMarkers.push_back({ Text("[Start]") });
+    m_vMarkers.push_back({ KolxRef<__KolxString const>(pName), SecondsToBeats(dSeconds), dSeconds, llFrame });
 }
 
 void CLoopPlaybackFXMarkers::SortMarkers()

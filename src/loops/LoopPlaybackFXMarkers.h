@@ -78,6 +78,7 @@ private:
         double Get(bool bBeats) const { return bBeats ? m_dBeats : m_dSeconds; }
     };
     using TTimes = std::vector<TTime>;
+    void Append(__KolxString const* pName, long long llFrame);
     int IndexFor(double dTime, bool bBeats) const;
     bool FindHit(long long llFrame) const;
 

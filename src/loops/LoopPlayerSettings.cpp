@@ -198,13 +198,13 @@ void CLoopPlayerShell::RefreshAfterFileLoaded(bool bByUser)
     m_bFileChanged = m_bRefreshEditor = m_bRedraw = true;
 }
 
-long CLoopPlayerShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
+long CLoopPlayerShell::OnGetUsedFiles(std::vector<CFileRef>& vFiles)
 {
     vFiles = { m_File };
     return 1;
 }
 
-long CLoopPlayerShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
+long CLoopPlayerShell::OnGetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
 {
     CFileRef file;
     FindFileOf(pSetting, file);

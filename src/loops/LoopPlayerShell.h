@@ -88,8 +88,8 @@ public:
     using CPlugInShell::OnSetSettings;
     CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
-    long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
-    long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
+    long OnGetUsedFiles(std::vector<CFileRef>& vFiles) override;
+    long OnGetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
     long OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bRecordOnly) override;
     CAudioDataProvider* OpenDiskStream(CFileRef const& file) override;
 

@@ -120,7 +120,7 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long lSize, long lFlag
     return true;
 }
 
-long CLoopRecorderShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
+long CLoopRecorderShell::OnGetUsedFiles(std::vector<CFileRef>& vFiles)
 {
     if (!m_TapeLoop.IsValid())
         return 0;
@@ -129,7 +129,7 @@ long CLoopRecorderShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
     return 1;
 }
 
-long CLoopRecorderShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
+long CLoopRecorderShell::OnGetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
 {
     CFileRef file;
     if (!FindFileOf(pSetting, file))

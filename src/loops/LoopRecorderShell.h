@@ -50,8 +50,8 @@ public:
     long OnGetSettings(void* pBuffer) override;
     CStoredSetting MakeSetting() override { return NewLooperSetting(m_pSavedFile.Get()); }
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
-    long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
-    long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
+    long OnGetUsedFiles(std::vector<CFileRef>& vFiles) override;
+    long OnGetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
     long OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bRecordOnly) override;
 
     // LoopRecorderEditor.cpp

@@ -378,26 +378,35 @@ const TAudioFileExtension CFileUtilAudioFileExtensions[] = {
     { "m4a", kAudioFileTypeMP4 },       { "aac", kAudioFileTypeAAC },   { "", 0 },
 };
 
+static unsigned TypeByContent(CFileRef const& file)
+{
+    char a[12] = {};
+    CFileIO io;
+    if (!file.IsFile() || io.OpenRead(file) != 0 || io.ReadAt(a, sizeof a, 0) != 0)
+        return 0;
+    const std::string_view sKind(a, 4), sForm(a + 8, 4);
+    if ((sKind == "RIFF" || sKind == "RF64") && sForm == "WAVE")
+        return kAudioFileTypeWave;
+    if (sKind == "FORM" && (sForm == "AIFF" || sForm == "AIFC"))
+        return sForm == "AIFF" ? kAudioFileTypeAIFF : kAudioFileTypeAIFC;
+    if (sKind == "caff")
+        return kAudioFileTypeNative;
+    if (std::string_view(a, 3) == "ID3")
+        return kAudioFileTypeMP3;
+    if (std::string_view(a + 4, 4) == "ftyp") // photos begin likewise
+        return IsOneOf(std::string(sForm), { "heic", "heix", "mif1", "msf1", "avif", "crx " }) ? 0 : kAudioFileTypeMP4;
+    return a[0] == '\xFF' && (a[1] & 0xF6) == 0xF0 ? kAudioFileTypeAAC : 0;
+}
+
+bool IsSoundFile(CFileRef const& file) { return TypeByContent(file) != 0 || CAudioFileIO().Open(file, 0) == 0; }
+
 unsigned CFileUtilFileType(CFileRef const& file)
 {
     const std::string sExtension = file.Extension();
     if (IsOneOf(sExtension, { "sjir", "sir" }))
         return kAudioFileTypeResponse;
-    char a[12] = {};
-    if (file.IsFile())
-        if (CFileIO io; io.OpenRead(file) == 0 && io.ReadAt(a, sizeof a, 0) == 0) {
-            const std::string_view sKind(a, 4), sForm(a + 8, 4);
-            if ((sKind == "RIFF" || sKind == "RF64") && sForm == "WAVE")
-                return kAudioFileTypeWave;
-            if (sKind == "FORM" && (sForm == "AIFF" || sForm == "AIFC"))
-                return sForm == "AIFF" ? kAudioFileTypeAIFF : kAudioFileTypeAIFC;
-            if (sKind == "caff")
-                return kAudioFileTypeNative;
-            if (std::string_view(a, 3) == "ID3")
-                return kAudioFileTypeMP3;
-            if (std::string_view(a + 4, 4) == "ftyp")
-                return kAudioFileTypeMP4;
-        }
+    if (const unsigned u = TypeByContent(file))
+        return u;
     for (TAudioFileExtension const* p = CFileUtilAudioFileExtensions; *p->m_pExtension; ++p)
         if (IsOneOf(sExtension, { p->m_pExtension }))
             return p->m_uType;

@@ -54,11 +54,7 @@ bool CFileRef::Exists() const
     std::error_code e;
     return IsValid() && fs::exists(ExpandedPath(), e);
 }
-bool CFileRef::IsFile() const
-{
-    std::error_code e;
-    return IsValid() && fs::is_regular_file(ExpandedPath(), e);
-}
+bool CFileRef::IsFile() const { return IsValid() && vxdsp::IsFile(ExpandedPath()); }
 bool CFileRef::IsFolder() const
 {
     std::error_code e;

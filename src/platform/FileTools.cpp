@@ -3,6 +3,7 @@
 #include <unistd.h>
 #include <algorithm>
 #include <atomic>
+#include <cstdint>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -13,19 +14,34 @@ inline namespace vxdsp {
 
 namespace fs = std::filesystem;
 
-bool ReadFileContent(const std::string& sPath, std::string& sContent)
+bool IsFile(const std::string& sPath)
+{
+    std::error_code error;
+    return fs::is_regular_file(sPath, error);
+}
+
+static bool Read(const std::string& sPath, std::string& sContent, uintmax_t uMost)
 {
     sContent.clear();
     FILE* pFile = std::fopen(sPath.c_str(), "rb");
     if (!pFile)
         return false;
     char aBlock[65536];
-    while (const size_t u = std::fread(aBlock, 1, sizeof aBlock, pFile))
+    while (const size_t u = std::fread(aBlock, 1, std::min(uMost - sContent.size(), sizeof aBlock), pFile))
         sContent.append(aBlock, u);
     const bool bGood = !std::ferror(pFile); // a folder can be opened, but not read
     std::fclose(pFile);
     return bGood;
 }
+
+// No more than the file's size, because some of the system's files say that they are empty, and never end
+bool ReadFileContent(const std::string& sPath, std::string& sContent)
+{
+    std::error_code error;
+    sContent.clear();
+    return IsFile(sPath) && Read(sPath, sContent, fs::file_size(sPath, error));
+}
+bool ReadUserInput(const std::string& sPath, std::string& sContent) { return Read(sPath, sContent, UINTMAX_MAX); }
 
 void NeedFiles(int iCount)
 {

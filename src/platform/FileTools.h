@@ -5,7 +5,11 @@
 
 inline namespace vxdsp {
 
-bool ReadFileContent(const std::string& sPath, std::string& sContent);
+// False for devices and pipes: some never end, others let their reader wait for ever. Settings may come from strangers,
+// so whoever opens a file that a setting names asks this first.
+bool IsFile(const std::string& sPath);
+bool ReadFileContent(const std::string& sPath, std::string& sContent); // asks IsFile
+bool ReadUserInput(const std::string& sPath, std::string& sContent);   // for what the user names: also pipes
 // Throws if the process can't open iCount more files. Plug-ins that would crash or stay silent without their files call
 // this first in their set-up.
 void NeedFiles(int iCount);

@@ -48,19 +48,24 @@ bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes)
     static TShared<double> s_dLastRead{ -10.0 };
     // The default is for other threads that ask during the first reading
     static TShared<unsigned long long> s_uAvailable{ ~0ull };
+    static TShared<unsigned long long> s_uAskedSince{ 0 }; // since the last reading, and probably used by now
+    constexpr unsigned long long kMostAsked = 1 << 26;
     if (s_bLowMemory)
         return false;
     const double dNow = RealMonotonicSeconds();
-    if (dNow - s_dLastRead > 1.0) {
+    s_uAskedSince += uBytes;
+    if (dNow - s_dLastRead > 1.0 || s_uAskedSince > kMostAsked) {
         s_dLastRead = dNow;
-        unsigned long long uKB = 0;
+        s_uAskedSince = 0;
+        unsigned long long uKB = 0, uAll = 0;
         if (FILE* pFile = std::fopen("/proc/meminfo", "r")) {
             char aLine[200];
-            while (std::fgets(aLine, sizeof aLine, pFile) && std::sscanf(aLine, "MemAvailable: %llu", &uKB) != 1) {
-            }
+            while (std::fgets(aLine, sizeof aLine, pFile) && std::sscanf(aLine, "MemAvailable: %llu", &uKB) != 1)
+                std::sscanf(aLine, "MemTotal: %llu", &uAll);
             std::fclose(pFile);
         }
-        s_uAvailable = uKB ? uKB * 1024 : ~0ull;
+        const unsigned long long uSpare = std::min(uAll / 32, 128ull * 1024); // KB that stay free, however many ask
+        s_uAvailable = uKB ? (uKB - std::min(uKB, uSpare)) * 1024 : ~0ull;
     }
     return uBytes < s_uAvailable / 2;
 }

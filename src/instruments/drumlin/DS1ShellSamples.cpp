@@ -348,7 +348,7 @@ void CDS1Shell::PutDrum(long lDrum, bool bSecondKit, CDrumFiles::TDrum drum)
 
 // Files that settings name
 
-long CDS1Shell::GetUsedFiles(std::vector<CFileRef>& vFiles)
+long CDS1Shell::OnGetUsedFiles(std::vector<CFileRef>& vFiles)
 {
     vFiles.clear();
     for (long d = 0; d < kDrums && m_pFiles; ++d) {
@@ -358,7 +358,7 @@ long CDS1Shell::GetUsedFiles(std::vector<CFileRef>& vFiles)
     return long(vFiles.size());
 }
 
-long CDS1Shell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
+long CDS1Shell::OnGetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
 {
     vFiles.clear();
     if (!pSetting)

@@ -10,6 +10,11 @@ inline namespace vxdsp {
 
 static constexpr char kVersion[] = "Version", kIdentity[] = "UUID", kSpectra[] = "Spectra";
 
+// What a stored wavetable may have at most. Found ones have up to 101 spectra, with levels up to 1.3, and each spectrum
+// takes 160 KB when it is played.
+static constexpr long kMostSpectra = 256;
+static constexpr float kMostLevel = 2.0f;
+
 static std::string NewIdentity()
 {
     uint32_t au[4];
@@ -36,10 +41,10 @@ CHarmonicSpectra::CHarmonicSpectra(__KolxDictionary const* pStored)
         spectrum.m_vLevels.resize(size_t(pData->Length() / 4));
         std::memcpy(spectrum.m_vLevels.data(), pData->Bytes(), 4 * spectrum.m_vLevels.size());
         for (float& f : spectrum.m_vLevels) // NaN or infinity would get into every voice
-            f = std::isfinite(f) ? f : 0.0f;
+            f = std::isfinite(f) ? std::clamp(f, -kMostLevel, kMostLevel) : 0.0f;
         Add(std::move(spectrum));
     };
-    const long lCount = pSpectra ? pSpectra->Count() : 0;
+    const long lCount = pSpectra ? std::min(pSpectra->Count(), kMostSpectra) : 0;
     for (long i = 0; i < lCount; ++i)
         add(i);
     if (lCount > 0 && IntFromKolxNumber(pStored->Get(kVersion)) == 1) // version 1 repeated the last spectrum at the end

@@ -363,6 +363,7 @@ static double ControllerForBend(int i) { return 64.0 + double(i) * (i > 0 ? 63.0
 bool C::PlayComponents(TMoment& moment)
 {
     bool bTaken = false;
+    m_lToAsk = kMostAsked;
     const int iArticulation = moment.m_Event.m_uArticulation, iKind = moment.m_Event.Kind();
     for (TComponent const& component : instrument.components) {
         moment.m_bGenerated = component.componentTriggeredBy == TComponent::kByGenerated;
@@ -399,7 +400,7 @@ void C::PlayGenerated(TComponent const& component, TMoment const& moment)
     if (!moment.m_bOn && !moment.m_bOff)
         return;
     TGenerators all, one;
-    for (size_t i = 0; i < instrument.modifiers.size(); ++i) {
+    for (size_t i = 0; i < instrument.modifiers.size() && MayAsk(); ++i) {
         M const& modifier = *instrument.modifiers[i];
         all[i] =
             modifier.Generates(component.componentNumber) && Applies(modifier, moment) &&
@@ -460,6 +461,8 @@ void C::Play(TComponent const& component, TMoment const& moment, TGenerators con
                                                               : BendForController(event.Value());
 
     for (size_t i = 0; i < instrument.modifiers.size(); ++i) {
+        if (!MayAsk())
+            return;
         M const& modifier = *instrument.modifiers[i];
         // The conditions of modifiers that generate have been checked already
         const bool bGenerates = moment.m_bGenerated && modifier.Generates(component.componentNumber);

@@ -130,6 +130,7 @@ private:
     bool Applies(GenericMapper const& modifier, TMoment const& moment) const;
     double ResultOf(GenericMapper const& modifier, TMoment const& moment) const;
     bool IsActive(int iComponent) const;
+    bool MayAsk() { return m_lToAsk-- > 0; } // another modifier
     double QuartersPerSecond() const;
     double BeatInBar(double dBeat, int iBeatUnit) const;
 
@@ -143,6 +144,10 @@ private:
     TController m_aControllers[kBend + 1];
     int m_iMoving = 0;
     uint64_t m_uPresses = 0;
+    // Each component that an event plays asks each modifier, and where modifiers generate it, so does each of its
+    // notes. Instruments that people make ask some thousands; a preset with a million would stop the audio thread.
+    static constexpr long kMostAsked = 50000;
+    long m_lToAsk = 0;     // how many the present event may still ask
     long m_lTime = 0;      // of the last event
     double m_dLater = 0.0; // milliseconds by which everything that is played now is late
     bool m_bEndAll = false;

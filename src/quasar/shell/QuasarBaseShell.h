@@ -111,8 +111,9 @@ public:
     void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void Notify(long lCode, void const* pData) override;
-    long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
-    long GetUsedFiles(void const*, std::vector<CFileRef>&) override { return -1; }
+    long OnGetUsedFiles(std::vector<CFileRef>& vFiles) override;
+    long OnGetUsedFiles(void const*, std::vector<CFileRef>&) override { return -1; }
+    bool IsPlayedKind(CFileRef const& file) const override; // also an analysis
     long OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld,
                         bool bRenameOnly) override;
     __KolxString const* GetCurrentSettingPath() override;

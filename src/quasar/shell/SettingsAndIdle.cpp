@@ -129,7 +129,7 @@ void QuasarBaseShell::Notify(long lCode, void const* pData)
     }
 }
 
-long QuasarBaseShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
+long QuasarBaseShell::OnGetUsedFiles(std::vector<CFileRef>& vFiles)
 {
     std::vector<std::string> vPaths;
     if (m_pPreset)
@@ -137,6 +137,11 @@ long QuasarBaseShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
     for (std::string const& s : vPaths)
         vFiles.emplace_back(s.c_str());
     return long(vFiles.size());
+}
+
+bool QuasarBaseShell::IsPlayedKind(CFileRef const& file) const
+{
+    return CPlugInShell::IsPlayedKind(file) || QuasarAudioLib2::QsaFile::isQsa(file.ExpandedPath());
 }
 
 long QuasarBaseShell::OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld,

@@ -112,6 +112,12 @@ TEST_CASE("Scripts change what comes in")
           { { 0x90, 60, 9 } },
           "10:91,3,9 ",
           "RangeError: Out of memory line:0" },
+        { "an array's size is asked only once",
+          "function HandleMIDI(e) { var sizes = [1, 1e8]; e.pitch = new Uint8Array({ get length() { return "
+          "sizes.shift(); } }).length; e.send(); new ArrayBuffer({ valueOf: function() { return 1e8; } }); }",
+          { { 0x90, 60, 9 } },
+          "10:91,1,9 ",
+          "RangeError: Out of memory line:0" },
         { "names of notes and controllers",
           "function HandleMIDI(e) { Trace(String(e)); }",
           { { 0xB0, 64, 127 } },

@@ -115,7 +115,7 @@ void CConvReverbShell::DecodeRecording()
         DecodeResponse(recording, test, output);
 }
 
-long CConvReverbShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
+long CConvReverbShell::OnGetUsedFiles(std::vector<CFileRef>& vFiles)
 {
     vFiles.clear();
     if (IsSampled())

@@ -204,7 +204,7 @@ void CConvReverbShell::SwapSettingsData(unsigned char* pTo, unsigned char const*
     }
 }
 
-long CConvReverbShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
+long CConvReverbShell::OnGetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
 {
     if (!pSetting)
         return 0;

@@ -41,8 +41,8 @@ public:
     void OnOffline(bool bOffline) override { m_pFX->SetOffline(bOffline); }
 
     // Files
-    long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
-    long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
+    long OnGetUsedFiles(std::vector<CFileRef>& vFiles) override;
+    long OnGetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
     long OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bLater) override;
 
     // Settings

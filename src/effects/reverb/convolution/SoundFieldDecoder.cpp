@@ -2,15 +2,20 @@
 #include "dsp/Units.h"
 #include "platform/SpeakerLayouts.h"
 #include "platform/VectorDSP.h"
+#include <algorithm>
 #include <cmath>
 
 inline namespace vxdsp {
 
-static float Value(__KolxDictionary const& description, char const* pKey, float fDefault)
+// What a file may say at most. Shares lie between 0 and 1, and trims are a few dB; larger ones would make the reverb
+// send infinities.
+static constexpr float kMostDegrees = 360.0f, kMostDb = 40.0f, kMostShare = 2.0f;
+
+static float Value(__KolxDictionary const& description, char const* pKey, float fDefault, float fMost)
 {
     void const* const p = description.Get(pKey);
     const auto f = float(DoubleFromKolxNumber(p));
-    return p && std::isfinite(f) ? f : fDefault;
+    return p && std::isfinite(f) ? std::clamp(f, -fMost, fMost) : fDefault;
 }
 
 // Left angles are positive here
@@ -28,8 +33,9 @@ static char const* TrimOf(float fAngle)
 std::vector<TResponse::TDecoder> MakeDecoders(__KolxDictionary const& d, TReverbSpeakers const& speakers)
 {
     constexpr float kRadians = float(M_PI) / 180.0f;
-    const float fZoom = Value(d, "BfZoom", 0.5f), fPattern = Value(d, "BfPattern", 0.5f);
-    const float fTilt = kRadians * Value(d, "BfTilt", 0.0f), fRotate = Value(d, "BfRotate", 0.0f);
+    const float fZoom = Value(d, "BfZoom", 0.5f, kMostShare), fPattern = Value(d, "BfPattern", 0.5f, kMostShare);
+    const float fTilt = kRadians * Value(d, "BfTilt", 0.0f, kMostDegrees),
+                fRotate = Value(d, "BfRotate", 0.0f, kMostDegrees);
     const float fFrontLevel = 0.5f * (2.0f * fZoom - fZoom * fZoom), fRearLevel = 1.0f - fZoom * fZoom;
     std::vector<TResponse::TDecoder> vDecoders;
     for (TReverbSpeakers::TSpeaker const& speaker : speakers.m_vOut) {
@@ -38,9 +44,9 @@ std::vector<TResponse::TDecoder> MakeDecoders(__KolxDictionary const& d, TReverb
             continue;
         const float fAngle = -speaker.m_fAngle;
         const bool bFront = fAngle > -90.0f && fAngle <= 90.0f;
-        const float fWider = Value(d, bFront ? "BfFrontExt" : "BfRearExt", 0.0f);
+        const float fWider = Value(d, bFront ? "BfFrontExt" : "BfRearExt", 0.0f, kMostDegrees);
         const float fWide = fAngle > 0.0f ? fAngle + fWider : fAngle < 0.0f ? fAngle - fWider : 0.0f;
-        const float fGain = GainFromDb(Value(d, TrimOf(fWide), 0.0f));
+        const float fGain = GainFromDb(Value(d, TrimOf(fWide), 0.0f, kMostDb));
         const float fOmni = bFront ? fFrontLevel : (1.0f - fPattern) * fRearLevel;
         const float fEight = fGain * (bFront ? fFrontLevel : fPattern * fRearLevel);
         const float a = kRadians * (fRotate + fWide), e = kRadians * speaker.m_fElevation;

@@ -2,6 +2,7 @@
 #include "platform/AudioFileIO.h"
 #include "platform/AudioFileMarks.h"
 #include "platform/Memory.h"
+#include "platform/SystemServices.h"
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -86,7 +87,8 @@ bool AudioFileTemplate<T>::load(std::string const& sPath, float fMaxSeconds, int
     const int64_t llFrames = bLimited ? llMax : llThere;
     const int iChannels = iMaxChannels > 0 ? std::min(int(info.m_uChannels), iMaxChannels) : int(info.m_uChannels);
     if (iStartFrame < 0 || llFrames < 1 || iChannels < 1 || !(fRate > 0.0f) ||
-        llFrames >= INT_MAX - int64_t(fTailSeconds * fRate) - 1)
+        llFrames >= INT_MAX - int64_t(fTailSeconds * fRate) - 1 ||
+        !HVHardwareUtilities_HasEnoughMemoryFor(sizeof(T) * size_t(iChannels) * size_t(llFrames)))
         return false;
 
     AudioFileTemplate file(iChannels, int(llFrames), fRate, fTailSeconds);

@@ -1,5 +1,6 @@
 // How samples are cut, resampled and changed in memory
 #include "analysis/noteedit/PitchFlattening.h"
+#include "platform/SystemServices.h"
 #include "quasar/audio/samples/AudioFile.h"
 #include <algorithm>
 #include <cmath>
@@ -37,7 +38,9 @@ bool AudioFileTemplate<T>::copySegment(AudioFileTemplate const& source, int iSta
 {
     const bool bTruncated = int64_t(iStart) + iLength > source.m_iSamples;
     const int n = bTruncated ? source.m_iSamples - std::max(iStart, 0) : iLength;
-    if (iStart < 0 || n < 1 || source.m_Samples.empty())
+    // Thousands of zones may each play another part of one file
+    if (iStart < 0 || n < 1 || source.m_Samples.empty() ||
+        !HVHardwareUtilities_HasEnoughMemoryFor(sizeof(T) * size_t(source.m_iChannels) * size_t(n)))
         return false;
     std::vector<T const*> vChannels;
     for (int c = 0; c < source.m_iChannels; ++c)

@@ -210,6 +210,8 @@ static bool ReadCompressedFrame(ByteReader& file, FileFrame& frame)
 
 bool SynthWaveform::load(const std::string& sPath, int iFrames, int iGuardSamples, bool bNormalise)
 {
+    if (!IsFile(sPath))
+        return false;
     std::ifstream stream(sPath, std::ios::binary);
     std::vector<char> vBytes(size_t(std::max(iFrames, kSynthFrames)) * kSize * sizeof(float));
     if (!stream.read(vBytes.data(), std::streamsize(vBytes.size())) && !stream.eof())

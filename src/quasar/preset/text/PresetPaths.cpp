@@ -7,6 +7,7 @@
 #include "quasar/preset/zones/ConvolutionWaveforms.h"
 #include <algorithm>
 #include <functional>
+#include <map>
 
 namespace QuasarSharedLib2 {
 
@@ -39,7 +40,6 @@ static void SeparateFromOthers(QuasarPreset& preset, QuasarZone const& zone, std
         p->setAudioAsset(copy);
 }
 
-// All of them, always in the same order, which the host relies on
 static std::vector<FileReference> FilesOf(QuasarPreset& preset, bool bRenameOnly)
 {
     const bool bSampleInstrument = preset.getShellInterface()->getPlugInSubID() == kSampleInstrument;
@@ -112,10 +112,14 @@ bool QuasarPreset::setAllFilePaths(std::vector<std::string> const& vNew, std::ve
 {
     const std::lock_guard edit(m_EditMutex);
     const std::vector<FileReference> vFiles = FilesOf(*this, bRenameOnly);
-    bool bAll = vNew.size() >= vFiles.size() && vOld.size() >= vFiles.size();
-    for (size_t i = 0; i < std::min({ vFiles.size(), vNew.size(), vOld.size() }); ++i)
-        if (vNew[i] != vOld[i] && vFiles[i].m_sPath == vOld[i])
-            bAll &= vFiles[i].m_Replace(vNew[i]);
+    std::map<std::string, std::string> moved;
+    for (size_t i = 0; i < std::min(vNew.size(), vOld.size()); ++i)
+        moved.emplace(vOld[i], vNew[i]);
+    bool bAll = true;
+    for (FileReference const& file : vFiles) {
+        const auto it = moved.find(file.m_sPath);
+        bAll &= it != moved.end() && (it->second == it->first || file.m_Replace(it->second));
+    }
     return bAll;
 }
 
