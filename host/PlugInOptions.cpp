@@ -180,7 +180,7 @@ void CheckScript(CHostedPlugIn& hosted)
         std::fprintf(stderr, "vxhost: the script fails at times: %s\n", Printable(error.m_sText).c_str());
 }
 
-// Quasar says nothing if it can't read a setting's samples, and plays on without them
+// Quasar has told of the setting's samples that it can't read, and plays on without them
 static void CheckSamples(CHostedPlugIn& hosted)
 {
     using namespace QuasarSharedLib2;
@@ -188,7 +188,7 @@ static void CheckSamples(CHostedPlugIn& hosted)
     for (int s = 0; pShell && s < kQuasarSources; ++s)
         for (const AudioAssetRef& sound : soundsOf(static_cast<QuasarPreset&>(*pShell->getPreset()), s))
             if (sound && sound->hasFlag(AudioAsset::kMissing))
-                hosted.Host().FileIsSilent(sound->getFilename());
+                CProgramHost::m_bWarned = true;
 }
 
 void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song)
@@ -218,6 +218,8 @@ void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHo
         LoadSettings(hosted.PlugIn(), sPath, sSetting);
         if (hosted.Host().MatchAgain()) // now that all missing files are known
             LoadSettings(hosted.PlugIn(), sPath, sSetting);
+        if (dynamic_cast<QuasarBaseShell*>(&hosted.PlugIn()))
+            CProgramHost::m_bWarned = false; // --set may replace damaged samples: CheckSamples looks then
     }
     GiveScript(hosted);
     if (arguments.Has("set"))

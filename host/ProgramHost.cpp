@@ -155,15 +155,6 @@ void CProgramHost::FileIsMissing(const std::string& sPath)
         m_sProblem = "can't find " + sPath + ", which the setting refers to; --file says where it is now";
 }
 
-void CProgramHost::FileIsSilent(const std::string& sPath)
-{
-    std::string sFound = CFileRef(sPath.c_str()).IsFile() ? sPath : FindInProject(sPath);
-    if (sFound.empty())
-        sFound = Locate(sPath, kQuiet);
-    if (m_sProblem.empty()) // the first problem counts
-        m_sProblem = "the plug-in can't read the sound of " + (sFound.empty() ? sPath : sFound);
-}
-
 CFileRef* CProgramHost::GetProjectFile() { return m_sProject.empty() ? nullptr : new CFileRef(m_sProject.c_str()); }
 
 // Reads the whole file, because the program has time

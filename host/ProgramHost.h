@@ -28,9 +28,6 @@ public:
     // given in another's place.
     bool MatchAgain();
 
-    // sPath: where a setting says the file is. The plug-in can't read the file that was found.
-    void FileIsSilent(const std::string& sPath);
-
     std::deque<std::string> m_vFiles; // the answers to file dialogs, in order; without one, they are cancelled
     std::vector<std::string> m_vRead; // files that the command reads: no plug-in may write there
     std::string m_sProject;           // the folder for files that belong to the song; none at first

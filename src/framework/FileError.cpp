@@ -1,6 +1,8 @@
 #include "framework/FileError.h"
 #include "framework/PlugInShell.h"
+#include "framework/RuntimeFeatures.h"
 #include "platform/FileRef.h"
+#include "platform/Notifications.h"
 
 inline namespace vxdsp {
 
@@ -10,5 +12,14 @@ void FileError(CPlugInShell& plugIn, CFileRef const& file)
     file.GetFileName(acName, sizeof acName);
     plugIn.LocalizableAlert(KolxAdopt(KolxStringCreate("The file could not be read.")).Get(),
                             KolxAdopt(KolxStringCreate(acName)).Get(), CPlugInShell::kTextsAsTheyAre);
+}
+
+void TellUnreadableFiles(std::vector<CFileRef> const& vFiles)
+{
+    std::string sPaths;
+    for (CFileRef const& file : vFiles)
+        sPaths += (sPaths.empty() ? "" : "\n") + std::string(file.GetPath());
+    if (!vFiles.empty() && !CRuntimeFeatures::m_bMustSuppressDialogs)
+        ShowAlert(AlertLevel::Note, "These sounds could not be read:", sPaths.c_str(), "OK", 10.0);
 }
 }

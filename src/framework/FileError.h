@@ -1,4 +1,5 @@
 #pragma once
+#include <vector>
 
 inline namespace vxdsp {
 
@@ -7,4 +8,6 @@ class CPlugInShell;
 
 // Tells the user that a file can't be read
 void FileError(CPlugInShell& plugIn, CFileRef const& file);
+// The same for files that a setting names, in one alert; its other sounds play all the same
+void TellUnreadableFiles(std::vector<CFileRef> const& vFiles);
 }

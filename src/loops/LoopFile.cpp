@@ -50,8 +50,8 @@ static std::vector<int64_t> ReadSlicePoints(CFileRef const& file, AudioFileInfo 
     if (service.ReadChunk(file, kLeastVersion) == 0 && takeVisible())
         return v;
     service.TransientsFromFile(file, 0, 0, nullptr, nullptr, nullptr);
-    service.WriteChunk(file); // a file that can't be written is analysed again next time
-    takeVisible();
+    if (takeVisible())
+        service.WriteChunk(file); // a file that can't be written is analysed again next time
     return v;
 }
 
@@ -102,19 +102,16 @@ static void LookAtSeam(CAudioFileIO& io, long lEnd, bool& bSeamless, bool& bQuie
 
 static void MakeOverview(CFileRef const& file, CAudioFileIO& io, CAnalysisIndicator const& indicator, MDOverview& out)
 {
-    const long lFrames = io.GetNumFrames(), lChannels = io.GetNumChannels(), lPiece = 65536 / lChannels;
+    const long lFrames = io.GetNumFrames();
     if (ReadOverviewFromAudioFile(file, lFrames, out))
         return;
     out = MDOverview(lFrames);
-    std::vector<float> v(size_t(lPiece * lChannels));
-    for (long lDone = 0; lDone < lFrames; lDone += lPiece) {
-        const long n = std::min(lPiece, lFrames - lDone);
-        if (io.Read(v.data(), lDone, n) != 0)
-            break; // from a damaged place on, the file looks silent, as it sounds
-        out.Add(v.data(), lDone, n, lChannels);
-        indicator.Show(0.5f + 0.5f * float(lDone + n) / float(lFrames));
-    }
-    WriteOverviewToAudioFile(file, out);
+    const auto take = [&](float const* pFrames, long lFrom, long lCount) {
+        out.Add(pFrames, lFrom, lCount, io.GetNumChannels());
+        indicator.Show(0.5f + 0.5f * float(lFrom + lCount) / float(lFrames));
+    };
+    if (io.HasSound(io.ReadInPieces(0, lFrames, take))) // from a damaged place on, the file looks silent, as it sounds
+        WriteOverviewToAudioFile(file, out);
 }
 
 // Whether the file is one sustained sound: still there after a second, unlike a hit, and alone, except that a recording

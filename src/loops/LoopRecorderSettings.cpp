@@ -1,6 +1,7 @@
 // The recorder's settings: the parameters, and the name of the file that holds the loop. A changed loop is written when
 // a setting is saved, under a new name, because older settings may name the old file. If no setting does, the old file
 // is deleted.
+#include "framework/FileError.h"
 #include "loops/LoopRecorderShell.h"
 #include "platform/Clocks.h"
 #include "platform/Host.h"
@@ -106,9 +107,12 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long lSize, long lFlag
                         !m_pEngine->GetNewestLoop().m_Sound.IsEmpty(); // a cleared loop comes back from its file
     CFileRef file;
     const bool bFile = setting.FindFile(file);
-    if (bFile && !(bSaved && file == m_TapeLoop) && // else it plays on
-        ImportTapeLoop(file) != CLoopRecorderFX::kImported && FindSampleFile(file, kTapeLoop, pDictionary))
-        ImportTapeLoop(file);
+    int iResult = CLoopRecorderFX::kImported;
+    if (bFile && !(bSaved && file == m_TapeLoop)) { // else it plays on
+        iResult = ImportTapeLoop(file);
+        if (iResult != CLoopRecorderFX::kImported && FindSampleFile(file, kTapeLoop, pDictionary))
+            iResult = ImportTapeLoop(file);
+    }
     ControllerChanged();
     m_bRefresh = true;
     if (lFlags & kLoadAsDefault) { // without its loop
@@ -117,6 +121,8 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long lSize, long lFlag
     }
     OnIdle();
     m_bBufferChanged = m_bBufferChanged || bFile; // what is recorded meanwhile is no part of the setting
+    if (iResult != CLoopRecorderFX::kImported && iResult != CLoopRecorderFX::kNoFile)
+        TellUnreadableFiles({ file });
     return true;
 }
 

@@ -38,18 +38,16 @@ int CRAMPlayer::InitWithSoundfile(CFileRef const& file, Range<long long>& range)
     MoveInside(range, io.GetNumFrames());
     m_dFs = double(io.GetSampleRate());
     SetupRAM(int(io.GetNumChannels()), int(range.length));
-
-    constexpr long kPiece = 16384;
-    std::vector<float> vPiece(size_t(kPiece) * m_uChannels);
-    for (long lDone = 0, n; lDone < long(range.length); lDone += n) {
-        n = std::min(kPiece, long(range.length) - lDone);
-        if (io.Read(vPiece.data(), long(range.start) + lDone, n) != 0)
-            break; // from a damaged place on, the sound is silent
+    const auto take = [&](float const* pFrames, long lFrom, long lCount) {
         for (size_t c = 0; c < m_uChannels; ++c)
-            for (long i = 0; i < n; ++i)
-                m_Samples[c * m_uFrames + size_t(lDone + i)] = vPiece[size_t(i) * m_uChannels + c];
-    }
-    return 0;
+            for (long i = 0; i < lCount; ++i)
+                m_Samples[c * m_uFrames + size_t(lFrom + i)] = pFrames[size_t(i) * m_uChannels + c];
+    };
+    const short sStatus = io.ReadInPieces(long(range.start), long(range.length), take);
+    if (io.HasSound(sStatus)) // from a damaged place on, it is silent
+        return 0;
+    SetupRAM(0, 0);
+    return -1;
 }
 
 int CRAMPlayer::InitWithAudioProvider(CAudioDataProvider* pSource, Range<long long>& range)

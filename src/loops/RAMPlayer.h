@@ -25,7 +25,7 @@ public:
     CRAMPlayer(CAudioDataProvider* pSource, Range<long long>& range) { InitWithAudioProvider(pSource, range); }
 
     bool SetupRAM(int iChannels, int iFrames); // silent; false without channels or frames
-    // Answer 0; -1 without a source, or if the file can't be opened. The range moves to where there is sound; a length
+    // Answer 0; -1 without a source, or if the file can't be read. The range moves to where there is sound; a length
     // of 0 means all.
     int InitWithSoundfile(CFileRef const& file, Range<long long>& range);
     int InitWithAudioProvider(CAudioDataProvider* pSource, Range<long long>& range);

@@ -98,9 +98,37 @@ static void ReadNativeFormat(const CFields& fields, TPCMFormat& format)
         format = {};
 }
 
-bool TAudioContainer::Parse(const TReader& read, int64_t llFileSize)
+namespace {
+// Headers are small and lie side by side, so one access to the file gets several
+class CHeaders
+{
+public:
+    CHeaders(const TAudioContainer::TReader& read, int64_t llFileSize) : m_Read(read), m_llFileSize(llFileSize) {}
+    bool operator()(void* pTo, int64_t llFrom, int64_t llBytes)
+    {
+        if (llFrom < m_llFrom || llFrom + llBytes > m_llFrom + int64_t(m_v.size())) {
+            m_llFrom = llFrom;
+            m_v.resize(size_t(std::min<int64_t>(m_llFileSize - llFrom, 4096)));
+            if (!m_Read(m_v.data(), llFrom, int64_t(m_v.size()))) {
+                m_v.clear();
+                return false;
+            }
+        }
+        std::copy_n(m_v.data() + (llFrom - m_llFrom), llBytes, static_cast<char*>(pTo));
+        return true;
+    }
+
+private:
+    const TAudioContainer::TReader& m_Read;
+    int64_t m_llFileSize, m_llFrom = 0;
+    std::vector<char> m_v;
+};
+} // namespace
+
+bool TAudioContainer::Parse(const TReader& readFile, int64_t llFileSize)
 {
     *this = {};
+    const TReader read = CHeaders(readFile, llFileSize);
     const CFields head(read, 0, std::min<int64_t>(llFileSize, 12), true);
     const uint32_t uKind = head.ID(0), uForm = head.ID(8);
     const bool bRF64 = uKind == FourCC("RF64");

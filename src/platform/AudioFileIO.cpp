@@ -13,7 +13,8 @@
 
 inline namespace vxdsp {
 
-static constexpr long kPiece = 16384; // frames that are converted at a time
+// Frames that are read or written at a time: on slow drives each access costs the same, however much it reads
+static long PieceFrames(long lChannels) { return std::max((1L << 19) / std::max(lChannels, 1L), 1L); }
 // Other rates are damage, and would make later computations explode
 static constexpr long kMinRate = 1000, kMaxRate = 1000000;
 
@@ -116,6 +117,39 @@ static bool IsOneOf(std::string sExtension, std::initializer_list<char const*> l
     return std::find(list.begin(), list.end(), sExtension) != list.end();
 }
 
+static unsigned TypeByContent(CFileIO const& content)
+{
+    char a[12] = {};
+    if (content.ReadAt(a, sizeof a, 0) != 0)
+        return 0;
+    const std::string_view sKind(a, 4), sForm(a + 8, 4);
+    if ((sKind == "RIFF" || sKind == "RF64") && sForm == "WAVE")
+        return kAudioFileTypeWave;
+    if (sKind == "FORM" && (sForm == "AIFF" || sForm == "AIFC"))
+        return sForm == "AIFF" ? kAudioFileTypeAIFF : kAudioFileTypeAIFC;
+    if (sKind == "caff")
+        return kAudioFileTypeNative;
+    if (std::string_view(a, 3) == "ID3")
+        return kAudioFileTypeMP3;
+    if (std::string_view(a + 4, 4) == "ftyp") // photos begin likewise
+        return IsOneOf(std::string(sForm), { "heic", "heix", "mif1", "msf1", "avif", "crx " }) ? 0 : kAudioFileTypeMP4;
+    return a[0] == '\xFF' && (a[1] & 0xF6) == 0xF0 ? kAudioFileTypeAAC : 0;
+}
+
+// A closed file tells by its name alone
+static unsigned TypeOf(CFileRef const& file, CFileIO const& content)
+{
+    const std::string sExtension = file.Extension();
+    if (IsOneOf(sExtension, { "sjir", "sir" }))
+        return kAudioFileTypeResponse;
+    if (const unsigned u = TypeByContent(content))
+        return u;
+    for (TAudioFileExtension const* p = CFileUtilAudioFileExtensions; *p->m_pExtension; ++p)
+        if (IsOneOf(sExtension, { p->m_pExtension }))
+            return p->m_uType;
+    return 0;
+}
+
 short CAudioFileIO::Open(CFileRef const& file, unsigned)
 {
     Close();
@@ -152,7 +186,7 @@ short CAudioFileIO::Open(CFileRef const& file, unsigned)
         Close();
         return -50;
     }
-    m_Info.m_uFileType = CFileUtilFileType(file);
+    m_Info.m_uFileType = TypeOf(file, *this);
     return 0;
 }
 
@@ -250,13 +284,14 @@ short CAudioFileIO::Read(float* pTo, long lStart, long lFrames)
             lDone = m_pDecoder->Read(pTo, lStart, lLeft);
         m_pDecoder->m_Channels.Arrange(pTo, lDone);
     } else {
+        const long lPiece = PieceFrames(long(uChannels));
         TPCMFormat const& format = m_Container.m_Format;
         const long lBytes = format.BytesPerFrame();
         const int iBytes = (format.m_iBits + 7) / 8;
         const TConvertToFloat convert = GetConvertNToFloat(format.m_bBigEndian ? -iBytes : iBytes, format.m_bFloat);
-        std::vector<unsigned char> vPiece(size_t(std::min(lLeft, kPiece) * lBytes));
+        std::vector<unsigned char> vPiece(size_t(std::min(lLeft, lPiece) * lBytes));
         for (long n; lLeft > 0; lDone += n, lLeft -= n) {
-            n = std::min(lLeft, kPiece);
+            n = std::min(lLeft, lPiece);
             if (const short s =
                     ReadAt(vPiece.data(), n * lBytes, long(m_Container.m_llData) + (lStart + lDone) * lBytes))
                 return s;
@@ -269,7 +304,7 @@ short CAudioFileIO::Read(float* pTo, long lStart, long lFrames)
     if (m_Info.m_iSampleKind == 1 || m_pDecoder)
         SilenceDamage(pTo, lDone * long(uChannels));
     std::fill(pTo + size_t(lDone) * uChannels, pTo + size_t(lFrames) * uChannels, 0.0f);
-    return lDone > 0 || lFrames == 0 ? 0 : -39;
+    return lDone > 0 || lFrames == 0 ? 0 : kEnds;
 }
 
 short CAudioFileIO::ReadInt16(short* pTo, long lStart, long lFrames)
@@ -281,6 +316,20 @@ short CAudioFileIO::ReadInt16(short* pTo, long lStart, long lFrames)
     return s;
 }
 
+short CAudioFileIO::ReadInPieces(long lStart, long lFrames, TTake const& take)
+{
+    constexpr long kDecoded = 16384; // libsndfile has pieces of its own, and ours are silent behind damage
+    const long lPiece = std::min(m_pDecoder ? kDecoded : PieceFrames(GetNumChannels()), std::max(lFrames, 0L));
+    std::vector<float> v(size_t(lPiece * GetNumChannels()));
+    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+        n = std::min(lFrames - lDone, lPiece);
+        if (const short s = IsGivenUp() ? kGivenUp : Read(v.data(), lStart + lDone, n))
+            return s;
+        take(v.data(), lDone, n);
+    }
+    return 0;
+}
+
 short CAudioFileIO::Write(float const* pFrom, long lStart, long lFrames)
 {
     if (!m_pNew || lStart < 0 || lFrames < 0)
@@ -289,9 +338,10 @@ short CAudioFileIO::Write(float const* pFrom, long lStart, long lFrames)
     const long lBytes = format.BytesPerFrame();
     const int iBytes = format.m_iBits / 8;
     const TConvertFromFloat convert = GetConvertFloatToN(format.m_bBigEndian ? -iBytes : iBytes, format.m_bFloat);
-    std::vector<unsigned char> vPiece(size_t(std::min(lFrames, kPiece) * lBytes));
+    const long lPiece = PieceFrames(format.m_lChannels);
+    std::vector<unsigned char> vPiece(size_t(std::min(lFrames, lPiece) * lBytes));
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
-        n = std::min(lFrames - lDone, kPiece);
+        n = std::min(lFrames - lDone, lPiece);
         convert(vPiece.data(), pFrom + lDone * format.m_lChannels, n * format.m_lChannels, nullptr, 1);
         if (IsUnsigned(m_pNew->m_uType, format))
             for (unsigned char& u : vPiece)
@@ -322,20 +372,16 @@ float* CAudioFileIO::CreateMonoBuffer(long long& llFrames, long long llStart, lo
         !HVHardwareUtilities_HasEnoughMemoryFor(sizeof(float) * size_t(lFrames)))
         return nullptr;
     std::unique_ptr<float[]> pMono(new (std::nothrow) float[lFrames]);
-    if (!pMono)
-        return nullptr;
-    std::vector<float> vPiece(size_t(std::min(lFrames, kPiece) * lChannels));
-    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
-        n = std::min(lFrames - lDone, kPiece);
-        if (Read(vPiece.data(), long(llStart) + lDone, n) != 0)
-            return nullptr;
-        for (long i = 0; i < n; ++i) {
+    const auto mix = [&](float const* pFrames, long lFrom, long lCount) {
+        for (long i = 0; i < lCount; ++i) {
             float f = 0.0f;
             for (long c = 0; c < lChannels; ++c)
-                f += vPiece[i * lChannels + c];
-            pMono[lDone + i] = f / float(lChannels);
+                f += pFrames[i * lChannels + c];
+            pMono[lFrom + i] = f / float(lChannels);
         }
-    }
+    };
+    if (!pMono || ReadInPieces(long(llStart), lFrames, mix) != 0)
+        return nullptr;
     llFrames = lFrames;
     return pMono.release();
 }
@@ -378,38 +424,19 @@ const TAudioFileExtension CFileUtilAudioFileExtensions[] = {
     { "m4a", kAudioFileTypeMP4 },       { "aac", kAudioFileTypeAAC },   { "", 0 },
 };
 
-static unsigned TypeByContent(CFileRef const& file)
+bool IsSoundFile(CFileRef const& file)
 {
-    char a[12] = {};
     CFileIO io;
-    if (!file.IsFile() || io.OpenRead(file) != 0 || io.ReadAt(a, sizeof a, 0) != 0)
-        return 0;
-    const std::string_view sKind(a, 4), sForm(a + 8, 4);
-    if ((sKind == "RIFF" || sKind == "RF64") && sForm == "WAVE")
-        return kAudioFileTypeWave;
-    if (sKind == "FORM" && (sForm == "AIFF" || sForm == "AIFC"))
-        return sForm == "AIFF" ? kAudioFileTypeAIFF : kAudioFileTypeAIFC;
-    if (sKind == "caff")
-        return kAudioFileTypeNative;
-    if (std::string_view(a, 3) == "ID3")
-        return kAudioFileTypeMP3;
-    if (std::string_view(a + 4, 4) == "ftyp") // photos begin likewise
-        return IsOneOf(std::string(sForm), { "heic", "heix", "mif1", "msf1", "avif", "crx " }) ? 0 : kAudioFileTypeMP4;
-    return a[0] == '\xFF' && (a[1] & 0xF6) == 0xF0 ? kAudioFileTypeAAC : 0;
+    if (file.IsFile())
+        io.OpenRead(file);
+    return TypeByContent(io) != 0 || CAudioFileIO().Open(file, 0) == 0;
 }
-
-bool IsSoundFile(CFileRef const& file) { return TypeByContent(file) != 0 || CAudioFileIO().Open(file, 0) == 0; }
 
 unsigned CFileUtilFileType(CFileRef const& file)
 {
-    const std::string sExtension = file.Extension();
-    if (IsOneOf(sExtension, { "sjir", "sir" }))
-        return kAudioFileTypeResponse;
-    if (const unsigned u = TypeByContent(file))
-        return u;
-    for (TAudioFileExtension const* p = CFileUtilAudioFileExtensions; *p->m_pExtension; ++p)
-        if (IsOneOf(sExtension, { p->m_pExtension }))
-            return p->m_uType;
-    return 0;
+    CFileIO io;
+    if (file.IsFile())
+        io.OpenRead(file);
+    return TypeOf(file, io);
 }
 }

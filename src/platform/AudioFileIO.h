@@ -3,6 +3,7 @@
 #include "platform/FileRef.h"
 #include "platform/FileTools.h"
 #include "platform/SpeakerLayouts.h"
+#include <functional>
 #include <memory>
 #include <mutex>
 
@@ -69,6 +70,12 @@ public:
     // Interleaved, full scale 1.0. Frames behind the end read as silence.
     short Read(float* pTo, long lStart, long lFrames);
     short ReadInt16(short* pTo, long lStart, long lFrames);
+    // For long sounds: take gets one large piece after the other, until one can't be read. kEnds: the sound is damaged
+    // from there on; kGivenUp: nobody needs it any more (IsGivenUp).
+    static constexpr short kEnds = -39, kGivenUp = -128;
+    static bool HasSound(short sStatus) { return sStatus == 0 || sStatus == kEnds; }
+    using TTake = std::function<void(float const* pFrames, long lFrom, long lCount)>; // lFrom counts from lStart on
+    short ReadInPieces(long lStart, long lFrames, TTake const& take);
     short Write(float const* pFrom, long lStart, long lFrames);
     short WriteInt16(short const* pFrom, long lStart, long lFrames);
     // The mean of the channels, released with delete[]; null if nothing was read. llLength 0: all from llStart on.

@@ -77,8 +77,12 @@ int setupThread(pthread_t& thread)
     return pthread_setschedparam(thread, SCHED_RR, &param);
 }
 
-void BeginThread(std::string const& sName)
+static thread_local std::atomic<bool> const* s_pGivenUp = nullptr;
+bool IsGivenUp() { return s_pGivenUp && *s_pGivenUp; }
+
+void BeginThread(std::string const& sName, std::atomic<bool> const* pGivenUp)
 {
+    s_pGivenUp = pGivenUp;
     pthread_setname_np(pthread_self(), sName.substr(0, 15).c_str()); // the system allows no longer name
     BlockHostSignals();
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include <pthread.h>
 #include <semaphore.h>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
@@ -14,8 +15,10 @@ void* AllocateAligned(size_t uBytes, size_t uAlignment, bool bClear); // release
 bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes);
 void SimulateLowMemory(bool bLow); // for tests
 
-int setupThread(pthread_t& thread);         // real-time priority; non-zero without the right to it
-void BeginThread(std::string const& sName); // the first call on each thread of the library
+int setupThread(pthread_t& thread); // real-time priority; non-zero without the right to it
+// The first call on each thread of the library. *pGivenUp becomes true when nobody needs the thread's work any more.
+void BeginThread(std::string const& sName, std::atomic<bool> const* pGivenUp = nullptr);
+bool IsGivenUp(); // this thread's work
 // Keeps signals like SIGTERM from this thread and from those that it begins: the host may wait for them on another one
 void BlockHostSignals();
 

@@ -33,7 +33,7 @@ void CWorker::Stop()
 
 void CWorker::Run(const std::string& sName)
 {
-    BeginThread(sName);
+    BeginThread(sName, &m_bStop);
     const CNoFloatExceptions noExceptions;
     for (;;) {
         m_Wake.Wait();

@@ -15,7 +15,7 @@ bool VXWorkerThread::start(int (*pJob)(void*), void* pContext)
     m_bRunning = true;
     try {
         m_Thread = std::thread([this, pJob, pContext] {
-            BeginThread(m_sName);
+            BeginThread(m_sName, &m_bStop);
             const CNoFloatExceptions noExceptions;
             pJob(pContext);
             m_bRunning = false;

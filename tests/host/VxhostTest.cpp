@@ -228,6 +228,10 @@ TEST_CASE("vxhost writes nothing when a plug-in can't load its file, or isn't gi
         }
     CHECK(folder.Run(sRender + "Reelspin --set 'Action Menu=Clear Tape Loop'") == 0); // there is none, nor a question
     CHECK(folder.Run(sRender + "'Space Jigsaw' --set 'Load IR=Load IR...@0.01' --file in.wav --repeat 2") == 0);
+    std::ofstream(folder.m_Path / "gone.wav") << "no sound";
+    const std::string sDamaged = sPlay + "'Sample Quasar' --settings setting";
+    CHECK(folder.Run(sDamaged) == 1);
+    CHECK(folder.Run(sDamaged + " --set 'Sample Commands=Load Audio...' --file in.wav") == 0); // replaces it
 }
 
 TEST_CASE("vxhost changes parameters while the sound plays")

@@ -1,3 +1,4 @@
+#include "FailingDrive.h"
 #include "Sound.h"
 #include "TempSoundFile.h"
 #include "TestHome.h"
@@ -1178,16 +1179,19 @@ TEST_CASE("With \"Count In\" on, \"Play\" begins all of a group on the same bar 
 TEST_CASE("Files that can't be played are told of, and leave the one that plays alone")
 {
     const KolxReleaseScope scope;
-    const TTempSoundFile file(std::vector<float>(96000, 0.25f)), tooShort(std::vector<float>(100, 0.25f));
+    const TTempSoundFile file(std::vector<float>(96000, 0.25f)), tooShort(std::vector<float>(100, 0.25f)),
+        failing(std::vector<float>(96000, 0.5f));
     const std::string sDamaged = file.m_sPath + ".damaged.wav";
     std::ofstream(sDamaged) << "RIFF but nothing else";
+    const auto uFailing = std::filesystem::file_size(failing.m_sPath);
     CPlayer player;
     player.Load(file.m_Ref);
     player.Turn(kPlayerCycle, 1.0f);
     player.Turn(kPlayerSwitchStart, 1.0f);
     player.Play(4800);
     TakeAlerts();
-    for (std::string const& sPath : { sDamaged, tooShort.m_sPath }) {
+    s_lDriveFails = 100000;
+    for (std::string const& sPath : { sDamaged, tooShort.m_sPath, failing.m_sPath }) {
         CAPTURE(sPath);
         player.m_FileHost.m_vAnswers = { CFileRef(sPath.c_str()) };
         player.Turn(kPlayerActions, 0.0f); // "Open File..."
@@ -1197,6 +1201,8 @@ TEST_CASE("Files that can't be played are told of, and leave the one that plays 
         CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
         CHECK(player.Shell().FileName(true) == std::filesystem::path(file.m_sPath).filename());
     }
+    s_lDriveFails = kNeverFails;
+    CHECK(std::filesystem::file_size(failing.m_sPath) == uFailing);         // nothing was stored that isn't true
     player.m_FileHost.m_vAnswers = std::deque(3, CFileRef("/nowhere.wav")); // asks for another one, but not for ever
     player.m_FileHost.m_sTitles.clear();
     player.Turn(kPlayerActions, 0.0f);

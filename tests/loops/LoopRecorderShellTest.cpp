@@ -215,6 +215,11 @@ TEST_CASE("A setting brings its loop back, and no save takes another one's loop"
     lost.Play(4800);
     CHECK(lost.SavedLoop() == std::string(vA.begin() + 4292, vA.end()));
     CHECK(home.CountLoops() == 0);
+    CHECK(TakeAlerts().empty());
+    fs::create_directory(home.Loops());
+    std::ofstream(vFiles[0].GetPath()) << "no sound";
+    CHECK(lost.Load(vA) == 0);
+    CHECK(TakeAlerts().size() == 1);
     vFiles[0].Set((home.Loops().string() + " gone/" + fs::path(vFiles[0].GetPath()).filename().string()).c_str());
     lost->SetUsedFiles(vFiles, {}, false);
     lost.Turn(kRecPlay, 1.0f);

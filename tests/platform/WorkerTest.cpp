@@ -1,5 +1,7 @@
+#include "TempSoundFile.h"
 #include "platform/ObjectHandOver.h"
 #include "platform/RenderThread.h"
+#include "platform/SystemServices.h"
 #include "platform/Worker.h"
 #include "platform/WorkerThread.h"
 #include <doctest/doctest.h>
@@ -53,6 +55,27 @@ TEST_CASE("Worker: the host's signals don't reach its thread, except those with 
     CHECK(sigismember(&blocked, SIGTERM));
     CHECK_FALSE(sigismember(&blocked, SIGUSR1));
     CHECK_FALSE(sigismember(&blocked, SIGRTMAX - 1));
+}
+
+TEST_CASE("Worker: once nobody needs its work, it reads no further")
+{
+    const TTempSoundFile file(std::vector<float>(2000000));
+    std::atomic<int> iPieces{ 0 };
+    short sStatus = 0;
+    CWorker worker("reader", [&] {
+        CAudioFileIO io(file.m_Ref, 0);
+        sStatus = io.ReadInPieces(0, io.GetNumFrames(), [&](float const*, long, long) {
+            ++iPieces;
+            while (!IsGivenUp())
+                std::this_thread::yield();
+        });
+    });
+    worker.Request();
+    while (iPieces == 0)
+        std::this_thread::yield();
+    worker.Stop();
+    CHECK(iPieces == 1);
+    CHECK(sStatus == CAudioFileIO::kGivenUp);
 }
 
 TEST_CASE("Worker thread: one job at a time, which ends when it is asked to")

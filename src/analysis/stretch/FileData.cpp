@@ -173,17 +173,14 @@ short FileData::Load(CFileRef const& file, int nStorage)
                 if (const short nError = io.Read(pSound->m_vInterleaved.data(), 0, lFrames))
                     return nError;
             } else {
-                static constexpr long kPiece = 16384;
                 pSound->m_vChannels.assign(size_t(lChannels), std::vector<int16_t>(size_t(lFrames)));
-                std::vector<float> vPiece(size_t(kPiece * lChannels));
-                for (long lDone = 0, n; lDone < lFrames; lDone += n) {
-                    n = std::min(kPiece, lFrames - lDone);
-                    if (const short nError = io.Read(vPiece.data(), lDone, n))
-                        return nError;
-                    for (long i = 0; i < n * lChannels; ++i)
-                        pSound->m_vChannels[i % lChannels][lDone + i / lChannels] =
-                            int16_t(std::nearbyint(std::clamp(vPiece[i] * 32767.0f, -32768.0f, 32767.0f)));
-                }
+                const auto take = [&](float const* pFrames, long lFrom, long lCount) {
+                    for (long i = 0; i < lCount * lChannels; ++i)
+                        pSound->m_vChannels[i % lChannels][lFrom + i / lChannels] =
+                            int16_t(std::nearbyint(std::clamp(pFrames[i] * 32767.0f, -32768.0f, 32767.0f)));
+                };
+                if (const short nError = io.ReadInPieces(0, lFrames, take))
+                    return nError;
             }
         } catch (const std::bad_alloc&) {
             return kNoMemory;

@@ -22,7 +22,8 @@ struct FileDataUserInfo
     float fBeats = 0.0f;       // twice the number of beats; 0: as the file says
     bool bLoadAlways = false;  // also files that are no loops
     int nReadMode = 0;         // 0 at once, 1 in the background
-    int nStorage = 0;          // 0 floats in memory, 1 16-bit samples in memory, 2 played from the file if possible
+    int nStorage = 0;          // 0 floats in memory, 1 16-bit samples in memory, 2 played from the file if possible:
+                               // not if others may write it, because the process crashes when it gets shorter
     int nRootKey = 0;          // 0: as the file says
     int nTargetKey = -1;       // the key it will play in, for nReadMode 1; -1: by the transposition
     float fTranspose = 0.0f;   // semitones

@@ -270,7 +270,6 @@ private:
     void PutDrum(long lDrum, bool bSecondKit, CDrumFiles::TDrum drum);
     std::vector<TSamplerZone> ZonesOf(CFileRef& kit);
     uint32_t CoveredDrums(CFileRef& kit);
-    void FileError(CFileRef const& file);
 
     // Settings (DS1ShellSettings.cpp)
     struct TTransfer;

@@ -1,4 +1,5 @@
 // What editors ask for and are told: graphs, steps, drums and files that are dragged about
+#include "framework/FileError.h"
 #include "instruments/drumlin/DS1DataSource.h"
 #include "instruments/drumlin/DS1Places.h"
 #include "instruments/drumlin/DS1Shell.h"
@@ -315,7 +316,7 @@ void CDS1Shell::OnDrop(long lProperty, long lDrum, void const* pValue)
     if (lProperty != kPropDragDrum) {
         const bool bSecondKit = lProperty == kPropDragSecondKit;
         if (!DistributeCorvexKit(file, bSecondKit, 0))
-            FileError(file);
+            FileError(*this, file);
         else if (bSecondKit)
             Set(kKit2Show, 1.0f);
         return;

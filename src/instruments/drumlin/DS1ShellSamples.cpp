@@ -1,4 +1,5 @@
 // Samples of drums: files, built-in sounds, and kits of the host's sampler
+#include "framework/FileError.h"
 #include "instruments/drumlin/DS1Shell.h"
 #include "instruments/drumlin/DS1Places.h"
 #include "instruments/drumlin/DrumSounds.h"
@@ -77,14 +78,6 @@ float CDS1Shell::SampleSeconds(long lDrum)
     return lLongest > 0 && v[0].m_fSampleRate > 0.0f ? float(lLongest) / v[0].m_fSampleRate : 0.0f;
 }
 
-void CDS1Shell::FileError(CFileRef const& file)
-{
-    char acName[200] = "";
-    file.GetFileName(acName, sizeof acName);
-    LocalizableAlert(KolxAdopt(KolxStringCreate("The file could not be read.")).Get(),
-                     KolxAdopt(KolxStringCreate(acName)).Get(), kTextsAsTheyAre);
-}
-
 void CDS1Shell::LoadSampleForMidiNote(long lNote, CFileRef const& file)
 {
     const long d = lNote - CDS1::kFirstKey;
@@ -92,7 +85,7 @@ void CDS1Shell::LoadSampleForMidiNote(long lNote, CFileRef const& file)
         return;
     Set(B::kVoiceSelect, float(d), kIfMoved);
     if (!LoadSample(d, file))
-        return FileError(file);
+        return FileError(*this, file);
     ResetSamplerFaders(d);
     DS1SampleMenu();
 }
@@ -176,7 +169,7 @@ void CDS1Shell::DS1SampleFileDialog()
         return;
     }
     if (bChosen)
-        FileError(file);
+        FileError(*this, file);
     if (lBuiltIn >= 1)
         RegisterNewSampleROM(lBuiltIn - 1, d, false);
     else
@@ -227,7 +220,7 @@ bool CDS1Shell::Setting2Dialog()
     if (bLoaded)
         m_LastSetting = file;
     else
-        FileError(file);
+        FileError(*this, file);
     return bLoaded;
 }
 

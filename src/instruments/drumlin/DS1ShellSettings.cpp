@@ -1,4 +1,5 @@
 // Settings of all versions, of one drum for another instance, and those of the compact instrument
+#include "framework/FileError.h"
 #include "instruments/drumlin/DS1Shell.h"
 #include "instruments/drumlin/DS1Places.h"
 #include "instruments/drumlin/DrumSounds.h"
@@ -149,6 +150,7 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
     constexpr long kNewsSettingLoaded = 1000; // to editors
     BroadcastNotification(kNewsSettingLoaded, nullptr, false);
     TellHostOfAll();
+    TellUnreadableFiles(m_pFiles->GetUnreadable()); // last, because the program may go on and save meanwhile
     return true;
 }
 
@@ -267,7 +269,7 @@ void CDS1Shell::DoTransfer(CReader const& setting, TTransfer const& transfer, __
                                              { Place::Env(4, Place::kAttackY2), 0.7f } })
                 Set(kMirror + lPlace, f);
         } else {
-            FileError(transfer.m_File);
+            FileError(*this, transfer.m_File);
         }
         ResetSamplerFaders(lTo);
         DS1SampleMenu();

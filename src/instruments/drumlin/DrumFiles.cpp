@@ -33,6 +33,7 @@ bool CDrumFiles::CanPlay(CFileRef const& file)
 void CDrumFiles::TDrum::ForgetMissing()
 {
     m_vMissing.clear();
+    m_vUnreadable.clear();
     m_vRecord.clear();
     m_pPaths = nullptr;
 }
@@ -127,6 +128,26 @@ bool CDrumFiles::Find(CFileRef& file, __KolxDictionary* pRequest, void const* pS
     return true;
 }
 
+TSampleList CDrumFiles::FindAndLoad(TDrum& drum, CFileRef& file, __KolxDictionary* pRequest, void const* pStoredPath)
+{
+    if (!Find(file, pRequest, pStoredPath))
+        return {};
+    TSampleList v = Load(file);
+    if (v.empty())
+        drum.m_vUnreadable.push_back(file);
+    return v;
+}
+
+std::vector<CFileRef> CDrumFiles::GetUnreadable() const
+{
+    std::vector<CFileRef> v;
+    for (TDrum const& drum : m_aaDrums[0])
+        for (CFileRef const& file : drum.m_vUnreadable)
+            if (std::find(v.begin(), v.end(), file) == v.end())
+                v.push_back(file);
+    return v;
+}
+
 DS1Setting::TLayer CDrumFiles::LayerOf(TSampleShareData const& sample)
 {
     TLayer layer = { sample.m_fVelLow, sample.m_fVelHigh, sample.m_iGain, sample.m_fTune, {}, {}, {} };
@@ -138,7 +159,7 @@ void CDrumFiles::AddLayer(TDrum& drum, long lPlace, TLayer const& layer, CFileRe
                           void const* pStoredPath)
 {
     const bool bSound = !HasManySamples(file) && !IsKit(file);
-    TSampleList v = bSound && Find(file, pRequest, pStoredPath) ? Load(file) : TSampleList();
+    TSampleList v = bSound ? FindAndLoad(drum, file, pRequest, pStoredPath) : TSampleList();
     if (v.empty()) {
         const auto pPath =
             pStoredPath ? KolxRef<KolxObject const>(static_cast<KolxObject const*>(pStoredPath))
@@ -249,8 +270,8 @@ void CDrumFiles::Read(DS1Setting::CReader const& setting, bool bSecondKit, __Kol
         TDrum& drum = Drum(d, bSecondKit);
         if (d == kDrums - 1 && !bWithLastDrum)
             return;
-        if (CFileRef file = FileOf(record); Find(file, pRequest, paths.Layer(d, 0)))
-            drum.m_vSamples = Load(file);
+        CFileRef file = FileOf(record);
+        drum.m_vSamples = FindAndLoad(drum, file, pRequest, paths.Layer(d, 0));
         if (drum.m_vSamples.empty()) {
             drum.m_vRecord.assign(record.begin(), record.end());
             drum.m_pPaths = KolxRef<KolxObject const>(paths.Drum(d));

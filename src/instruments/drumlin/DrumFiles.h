@@ -24,6 +24,7 @@ public:
         std::vector<TMissing> m_vMissing;
         std::vector<unsigned char> m_vRecord; // a missing file that holds several samples; m_pPaths is its path
         KolxRef<KolxObject const> m_pPaths;
+        std::vector<CFileRef> m_vUnreadable = {}; // files that are there, but count as missing
         bool HasMissing() const { return !m_vMissing.empty() || !m_vRecord.empty(); }
         void ForgetMissing();
         std::vector<CFileRef> Files() const; // each once
@@ -43,6 +44,7 @@ public:
                   void const* pStoredPath = nullptr);
     static DS1Setting::TLayer LayerOf(TSampleShareData const& sample);
     void AskAgain() { m_iMissed = 0; }
+    std::vector<CFileRef> GetUnreadable() const; // of the kit that plays, each once
     void Relink(CFileRef const& now, CFileRef const& before);
 
     // Settings. uBuiltIn: one bit for each drum that plays a built-in sample, which has no file.
@@ -52,6 +54,7 @@ public:
     static std::vector<CFileRef> List(DS1Setting::CReader const& setting, CHost* pHost);
 
 private:
+    TSampleList FindAndLoad(TDrum& drum, CFileRef& file, __KolxDictionary* pRequest, void const* pStoredPath);
     std::vector<unsigned char> Layers(uint32_t uBuiltIn) const;
     std::vector<unsigned char> Paths(uint32_t uBuiltIn, __KolxDictionary const* pTranslation) const;
 

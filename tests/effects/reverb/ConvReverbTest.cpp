@@ -1,4 +1,6 @@
+#include "FailingDrive.h"
 #include "Sound.h"
+#include "TempSoundFile.h"
 #include "effects/reverb/convolution/AirReverb.h"
 #include "effects/reverb/convolution/ConvReverbRecord.h"
 #include "effects/reverb/convolution/ConvolverBank.h"
@@ -175,6 +177,26 @@ TEST_CASE("Response files: offset, length, size and rate")
         CHECK(long(v.size()) == c.m_lLength);
         CHECK(std::abs(std::max_element(v.begin(), v.end()) - v.begin() - c.m_lPeak) <= 1);
     }
+}
+
+TEST_CASE("Response files: only what plays is read, and it plays up to where the drive fails")
+{
+    constexpr long kFails = 300000;
+    const std::vector<float> vNoise = Noise(480000, 0.1f);
+    const TTempSoundFile file(vNoise);
+    s_lDriveFails = 4 * kFails;
+    for (const float fPart : { 0.1f, 1.0f }) {
+        CAPTURE(fPart);
+        TResponseSettings s;
+        s.m_fPart = fPart;
+        const TResponse response = ReadResponse(file.m_Ref, s, Speakers(1, 1), 48000.0f);
+        CHECK(response.m_bDamaged == (fPart == 1.0f));
+        REQUIRE(response.m_vPaths.size() == 1);
+        const std::vector<float>& v = response.m_vPaths[0].m_vSamples;
+        const size_t uPlays = std::min(v.size(), size_t(kFails - 3000));
+        CHECK(std::equal(v.begin(), v.begin() + long(uPlays), vNoise.begin()));
+    }
+    s_lDriveFails = kNeverFails;
 }
 
 static TResponseSettings Synthetic()

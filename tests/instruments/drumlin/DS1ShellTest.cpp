@@ -9,6 +9,7 @@
 #include "instruments/drumlin/DrumSounds.h"
 #include "instruments/drumlin/VoiceDragData.h"
 #include "platform/FilePathStorage.h"
+#include "platform/Notifications.h"
 #include <doctest/doctest.h>
 #include <cstring>
 #include <fstream>
@@ -300,6 +301,7 @@ TEST_CASE("Drumlin: samples go into settings, and those that are missing stay th
     const std::string sAway = tone.m_sPath + ".away";
     std::filesystem::rename(tone.m_sPath, sAway);
     TDrumlin without;
+    TakeAlerts();
     REQUIRE(without.Load(v) == 0);
     CHECK(without.Text(kLoadSample) == "Missing...");
     CHECK(without.Save() == v);
@@ -307,6 +309,19 @@ TEST_CASE("Drumlin: samples go into settings, and those that are missing stay th
     without.Set(B::kVoiceSelect, 5);
     without.Set(kAction, 1);
     CHECK(without.Text(kLoadSample) == "Missing...");
+    CHECK(TakeAlerts().empty()); // the host knows what is missing
+    std::ofstream(tone.m_sPath) << "no sound";
+    TDrumlin damaged;
+    std::vector<char> vMeanwhile; // a message box lets the program go on
+    SetAlertHandler([&](AlertRecord const&) {
+        vMeanwhile = damaged.Save();
+        return 0;
+    });
+    REQUIRE(damaged.Load(without.Save()) == 0);
+    SetAlertHandler({});
+    CHECK(TakeAlerts().size() == 1); // though two drums name it
+    CHECK(vMeanwhile == without.Save());
+    std::filesystem::remove(tone.m_sPath);
     const std::string sFolder = tone.m_sPath + "-folder"; // somebody has moved it
     std::filesystem::create_directory(sFolder);
     std::filesystem::rename(sAway, sFolder + "/" + std::filesystem::path(tone.m_sPath).filename().string());

@@ -558,8 +558,10 @@ float CConvReverbShell::GetPendingTaskProgress()
 // In a bounce, automation changes the mode on its beat, to a file that is there already, without dialogs or messages
 void CConvReverbShell::OnCatchUp()
 {
+    if (m_bLoadsSetting || m_bEditorBusy || !m_bModeChanged) // without a change, idle calls leave the disk alone
+        return;
     const bool bSampled = CtrlValue(kMode) == 0.0f;
-    if (m_bLoadsSetting || m_bEditorBusy || (bSampled && !m_File.IsFile()) || !m_bModeChanged.Take())
+    if ((bSampled && !m_File.IsFile()) || !m_bModeChanged.Take())
         return;
     if (!bSampled)
         return Synthesize();
@@ -593,11 +595,9 @@ void CConvReverbShell::TakeNews()
     ShowScales();
     AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     m_bNewResponse = true;
-    if (!m_News.m_bFailed)
-        return;
-    if (GetHost())
+    if ((m_News.m_bFailed || m_News.m_bDamaged) && GetHost())
         GetHost()->Notice(1);
-    if (!IsOffline() || m_eMode.Get() != EResponseMode::Sampled)
+    if (!m_News.m_bFailed || !IsOffline() || m_eMode.Get() != EResponseMode::Sampled)
         return;
     if (m_News.m_bTooLong) {
         LocalizableAlert(KolxAdopt(KolxStringCreate("Out of memory, not able to load IR (Space Jigsaw)")).Get(),

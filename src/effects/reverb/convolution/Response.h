@@ -48,6 +48,8 @@ struct TResponse
     float m_fSumGain = 1.0f;
     std::vector<TDecoder> m_vDecoders; // by output, when the sinks are W, X, Y and Z
 
+    bool m_bDamaged = false; // the file can't be read to its end
+
     // Shown to users
     std::string m_sKind = "No mode set";
     float m_fSeconds = 0.0f; // of the file, or as synthesized

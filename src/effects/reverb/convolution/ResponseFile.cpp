@@ -177,22 +177,21 @@ static TPlan PlanDescribed(std::vector<TFileChannel> const& vChannels, TReverbSp
 }
 
 namespace {
-// One channel of a file from a frame on. NaN and infinite samples become silence.
+// One channel of a file's interleaved sound. NaN and infinite samples become silence.
 class CFileChannel final : public CWavekitSRC_DataSource
 {
 public:
-    CFileChannel(CAudioFileIO& io, long lChannel, long lStart) : m_IO(io), m_lChannel(lChannel), m_lPosition(lStart) {}
+    CFileChannel(std::vector<float> const& vFile, long lChannels, long lChannel)
+        : m_vFile(vFile), m_lChannels(lChannels), m_lChannel(lChannel)
+    {}
     unsigned int ChannelCount() override { return 1; }
     unsigned long FillBuffer(std::vector<std::vector<float>>& vBuffers, unsigned long uFrames) override
     {
-        const long lChannels = m_IO.GetNumChannels(), n = std::min(m_IO.GetNumFrames() - m_lPosition, long(uFrames));
+        const long n = std::min(long(m_vFile.size()) / m_lChannels - m_lPosition, long(uFrames));
         if (n <= 0)
             return 0;
-        m_vFrames.resize(size_t(n * lChannels));
-        if (m_IO.Read(m_vFrames.data(), m_lPosition, n) != 0)
-            return 0;
         for (long i = 0; i < n; ++i) {
-            const float f = m_vFrames[i * lChannels + m_lChannel];
+            const float f = m_vFile[(m_lPosition + i) * m_lChannels + m_lChannel];
             vBuffers[0][i] = std::isfinite(f) ? f : 0.0f;
         }
         m_lPosition += n;
@@ -200,9 +199,8 @@ public:
     }
 
 private:
-    CAudioFileIO& m_IO;
-    long m_lChannel, m_lPosition;
-    std::vector<float> m_vFrames;
+    std::vector<float> const& m_vFile;
+    long m_lChannels, m_lChannel, m_lPosition = 0;
 };
 }
 
@@ -216,14 +214,31 @@ static TResponse Load(CAudioFileIO& io, TPlan const& plan, TResponseSettings con
                lStart = long(dFrames * s.m_fOffset + 0.5);
     if (dRead < 1.0)
         return response;
-    if (!HVHardwareUtilities_HasEnoughMemoryFor(sizeof(float) * plan.m_vEntries.size() * size_t(lLength)))
+    // Reads a second more than it plays, because the converter's filter looks ahead
+    const long lChannels = io.GetNumChannels(),
+               lFrames = std::min(io.GetNumFrames() - lStart, long(dRead / s.m_fSize + dFileFs));
+    if (!HVHardwareUtilities_HasEnoughMemoryFor(
+            sizeof(float) * (plan.m_vEntries.size() * size_t(lLength) + size_t(lFrames * lChannels))))
         throw std::bad_alloc();
+    std::vector<float> vFile(size_t(lFrames * lChannels));
+    long lDone = 0;
+    const auto take = [&](float const* pFrames, long lFrom, long lCount) {
+        std::copy_n(pFrames, lCount * lChannels, &vFile[lFrom * lChannels]);
+        lDone = lFrom + lCount;
+    };
+    response.m_bDamaged = !io.HasSound(io.ReadInPieces(lStart, lFrames, take));
+    constexpr long kStep = 2048; // what lies before the damage plays
+    for (; response.m_bDamaged && lDone < lFrames; lDone += kStep)
+        if (IsGivenUp() || io.Read(&vFile[lDone * lChannels], lStart + lDone, std::min(kStep, lFrames - lDone)) != 0)
+            break;
+    if (IsGivenUp())
+        return response;
     std::map<long, std::vector<float>> channels; // each is converted once
     for (TPlan::TEntry const& entry : plan.m_vEntries) {
         std::vector<float>& vSamples = channels[entry.m_lChannel];
         if (vSamples.empty()) {
             vSamples.resize(size_t(lLength));
-            CFileChannel source(io, entry.m_lChannel, lStart);
+            CFileChannel source(vFile, lChannels, entry.m_lChannel);
             CWavekitSRC(dFileFs, std::round(double(fFs) * s.m_fSize), &source, kConverterComplexityBest, 64)
                 .RenderOutput(vSamples.data(), vSamples.size());
         }

@@ -91,6 +91,7 @@ std::unique_ptr<CConvolverBank> CResponseLoader::MakeBank(TResponseSettings cons
     news.m_sKind = response.m_sKind;
     news.m_fSeconds = response.m_fSeconds;
     news.m_bPerSource = response.m_bPerSource;
+    news.m_bDamaged = response.m_bDamaged;
     news.m_bSoundField = !response.m_vDecoders.empty();
     news.m_lFrames = std::lround(double(response.Length()) * m_fFs / fFs);
     if (response.m_vPaths.empty() && settings.m_eMode != EResponseMode::Empty)

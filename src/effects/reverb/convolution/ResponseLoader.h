@@ -38,6 +38,7 @@ public:
     struct TNews                            // of the last response
     {
         bool m_bFailed = false, m_bTooLong = false; // m_bTooLong: for the memory
+        bool m_bDamaged = false;                    // plays as far as the file can be read
         long m_lFrames = 0;                         // at fFs
         std::string m_sKind;
         float m_fSeconds = 0.0f;

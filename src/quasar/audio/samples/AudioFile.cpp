@@ -2,6 +2,7 @@
 #include "platform/AudioFileIO.h"
 #include "platform/AudioFileMarks.h"
 #include "platform/Memory.h"
+#include "platform/SampleFormats.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <climits>
@@ -50,26 +51,18 @@ template <class T> std::vector<std::string> AudioFileTemplate<T>::supportedFileE
     return v;
 }
 
-// Reads interleaved frames into planes, a piece at a time
+// Reads interleaved frames into planes
 template <class T> static bool ReadPlanes(CAudioFileIO& io, int iStart, int iFrames, std::vector<T*> const& vTo)
 {
-    constexpr int kPiece = 16384;
     const size_t uChannels = size_t(io.GetNumChannels());
-    std::vector<T> v(size_t(std::min(iFrames, kPiece)) * uChannels);
-    for (int i = 0; i < iFrames; i += kPiece) {
-        const int n = std::min(kPiece, iFrames - i);
-        short sResult;
-        if constexpr (std::is_same_v<T, short>)
-            sResult = io.ReadInt16(v.data(), long(iStart) + i, n);
-        else
-            sResult = io.Read(v.data(), long(iStart) + i, n);
-        if (sResult != 0)
-            return false;
+    const auto take = [&](float const* pFrames, long lFrom, long lCount) {
+        std::vector<T> v(size_t(lCount) * uChannels);
+        GetConvertFloatToN(sizeof(T), std::is_same_v<T, float>)(v.data(), pFrames, long(v.size()), nullptr, 1);
         for (size_t c = 0; c < vTo.size(); ++c)
-            for (int k = 0; k < n; ++k)
-                vTo[c][i + k] = v[size_t(k) * uChannels + c];
-    }
-    return true;
+            for (long i = 0; i < lCount; ++i)
+                vTo[c][lFrom + i] = v[size_t(i) * uChannels + c];
+    };
+    return io.ReadInPieces(iStart, iFrames, take) == 0;
 }
 
 template <class T>

@@ -120,7 +120,7 @@ QuasarImportError QuasarImportManager::import()
     if (!assetManager || (numSourcesImported ? files.empty() : numMorphedSources < 2))
         return kImportFailed;
     const QuasarImportError eError = analyse();
-    return eError != kImportOK ? eError : job.isCancelled() ? kImportCancelled : kImportOK;
+    return job.isCancelled() ? kImportCancelled : eError; // then files weren't read to their end
 }
 
 bool QuasarImportManager::hasFoundSounds() const

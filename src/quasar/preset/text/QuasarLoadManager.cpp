@@ -7,6 +7,7 @@
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "quasar/preset/text/QuasarSaveManager.h"
 #include "quasar/preset/text/ZoneAudio.h"
+#include <algorithm>
 #include <exception>
 
 namespace QuasarSharedLib2 {
@@ -157,6 +158,12 @@ bool QuasarLoadManager::bringBackOldPreset()
     m_pPreset->PresetId = m_Before.m_iPresetId;
     std::copy(std::begin(m_Before.m_auSounds), std::end(m_Before.m_auSounds), m_pPreset->m_auSounds);
     return eError == kLoadOK;
+}
+
+void QuasarLoadManager::addAlert(std::string const& sText)
+{
+    if (std::find(m_vAlerts.begin(), m_vAlerts.end(), sText) == m_vAlerts.end()) // zones may share a file
+        m_vAlerts.push_back(sText);
 }
 
 void QuasarLoadManager::showAlerts(QuasarLoadError eError) const

@@ -65,8 +65,8 @@ public:
     // preset, its mutexes are held in between; the caller needn't hold them before.
     QuasarLoadError initialise(QuasarSettingsLoader& text);
     void finalise(QuasarLoadError eError);
-    void forgetOldPreset();                                                 // when everything was read
-    void addAlert(std::string const& sText) { m_vAlerts.push_back(sText); } // shown at the end of a good load
+    void forgetOldPreset();                  // when everything was read
+    void addAlert(std::string const& sText); // shown once at the end of a good load
 
     QuasarPreset& getPreset() const { return *m_pPreset; }
     QuasarSettingsLoader& getText() const { return *m_pText; }

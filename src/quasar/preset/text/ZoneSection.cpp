@@ -1,4 +1,5 @@
 // A zone: its place on the keyboard, its markers, and the file with its sound
+#include "platform/FileRef.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/FileIO.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
@@ -215,8 +216,11 @@ static void FindSound(QuasarLoadManager& loader, QuasarZone& zone, int iSource, 
     if (!loader.getQsaFileBuffer(io, iSource, iZone)) {
         const bool bOldPreset =
             loader.getMode() >= kLoadModePresetFile && !loader.getSummary().has(QuasarPresetSummary::kHasExtensions);
-        loadZoneAudioData(preset, zone, iSource, loader.findAudioFile(sPath, false, false), sPath, loader.m_vAssets,
-                          { bLoopFromSample && preset.isSamplerOn(iSource), bOldPreset, bOpenPartials });
+        const std::string sFound = loader.findAudioFile(sPath, false, false);
+        if (!loadZoneAudioData(preset, zone, iSource, sFound, sPath, loader.m_vAssets,
+                               { bLoopFromSample && preset.isSamplerOn(iSource), bOldPreset, bOpenPartials }) &&
+            CFileRef(sFound.c_str()).IsFile()) // else the host knows that it is missing
+            loader.addAlert("The sound of " + sFound + " cannot be read");
         zone.setQsaNotSavedYet(false);
     } else if (loadQsa(preset, zone, io, bOpenPartials)) {
         zone.setFilename(sPath);

@@ -366,6 +366,21 @@ TEST_CASE("Whole presets: a song keeps its sound when the project's folder can't
     CHECK(second->getZoneAdditiveNumPartials(1, 1) == 7);
 }
 
+TEST_CASE("Whole presets: a recording that can't be read is told once, a missing one only to the host")
+{
+    const CTestHome home("a");
+    const std::string sFile = home.Path() + "/a/1.wav";
+    ZoneRig first, second;
+    first->setNumZones(0, 2, false);
+    for (int z = 0; z < 2; ++z)
+        first->setMissingAudioAsset(0, z, sFile, kAssetSample);
+    REQUIRE(load(second, saved(first)) == kLoadOK);
+    CHECK(second.m_Shell.m_sAlert == "");
+    REQUIRE(ReplaceFileContent(sFile, "no sound"));
+    REQUIRE(load(second, saved(first)) == kLoadOK);
+    CHECK(second.m_Shell.m_sAlert == "The sound of " + sFile + " cannot be read");
+}
+
 TEST_CASE("Whole presets: formants stay on while one recording of the source has some")
 {
     ZoneRig first, second;
