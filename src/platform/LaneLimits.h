@@ -8,8 +8,14 @@ inline namespace vxdsp {
 inline TFloat8 Min8(TFloat8 a, TFloat8 b) { return __builtin_ia32_minps256(a, b); }
 inline TFloat8 Max8(TFloat8 a, TFloat8 b) { return __builtin_ia32_maxps256(a, b); }
 #else
-inline TFloat8 Min8(TFloat8 a, TFloat8 b) { return a < b ? a : b; }
-inline TFloat8 Max8(TFloat8 a, TFloat8 b) { return a > b ? a : b; }
+inline TFloat8 Min8(TFloat8 a, TFloat8 b)
+{
+    return LaneByLane([](TFloat4 x, TFloat4 y) { return Min4(x, y); }, a, b);
+}
+inline TFloat8 Max8(TFloat8 a, TFloat8 b)
+{
+    return LaneByLane([](TFloat4 x, TFloat4 y) { return Max4(x, y); }, a, b);
+}
 #endif
 inline TFloat8 Clamp8(TFloat8 v, float fMin, float fMax) { return Min8(Max8(v, Splat8(fMin)), Splat8(fMax)); }
 inline TFloat8 ClampLanes(TFloat8 v, float fMin, float fMax) { return Clamp8(v, fMin, fMax); }

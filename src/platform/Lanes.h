@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <type_traits>
 
 inline namespace vxdsp {
 
@@ -7,7 +8,8 @@ inline namespace vxdsp {
 #pragma GCC diagnostic ignored "-Wpsabi"
 
 // Lane types for portable SIMD: arithmetic and comparisons work lane by lane, `a > b ? a : b` chooses lane by lane.
-// The compiler maps them to the processor's registers, on x86-64 and Arm alike.
+// The compiler maps them to the processor's registers, on x86-64 and Arm alike. In loops that run for each sample,
+// write Max8(a, b) (LaneLimits.h) or LaneByLane instead: without AVX g++ compares and chooses eight lanes one by one.
 typedef float TFloat4 __attribute__((vector_size(16)));
 typedef float TFloat8 __attribute__((vector_size(32)));
 typedef double TDouble2 __attribute__((vector_size(16)));
@@ -43,7 +45,6 @@ template <class V> V LoadLanes(const float* p)
 inline void StoreLanes(float* p, TFloat4 v) { Store4(p, v); }
 inline void StoreLanes(float* p, TFloat8 v) { Store8(p, v); }
 inline TFloat4 Splat4(float f) { return TFloat4{ f, f, f, f }; }
-inline TFloat8 Splat8(float f) { return TFloat8{ f, f, f, f, f, f, f, f }; }
 inline constexpr TFloat8 kCountTo8 = { 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f, 8.0f };
 // The smaller and the larger value; b if one of them is NaN. The built-in functions are used because the compiler makes
 // three instructions of the plain expression if a bound is a constant.
@@ -56,19 +57,69 @@ inline TFloat4 Max4(TFloat4 a, TFloat4 b) { return a > b ? a : b; }
 #endif
 inline TFloat4 Abs4(TFloat4 a) { return Max4(a, -a); }
 inline float Sum4(TFloat4 v) { return (v[0] + v[1]) + (v[2] + v[3]); }
-inline TFloat8 Join8(TFloat4 a, TFloat4 b) { return __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7); }
-inline bool AnyNegative8(TFloat8 v) // -0 counts as well
+
+// Eight lanes as two vectors of four. Without registers for eight, g++ compares, chooses and shuffles such a vector
+// well, but takes one of eight lanes apart into single values.
+template <class T> struct THalves
 {
-#if defined(__AVX__)
-    return __builtin_ia32_movmskps256(v) != 0;
-#else
-    typedef uint64_t TULong4 __attribute__((vector_size(32)));
-    const auto vu = TULong4(v);
-    return ((vu[0] | vu[1] | vu[2] | vu[3]) & 0x8000000080000000u) != 0;
-#endif
+    typedef T TFour __attribute__((vector_size(4 * sizeof(T))));
+    typedef T TEight __attribute__((vector_size(8 * sizeof(T))));
+    TFour m_Low, m_High;
+};
+template <class V> using TLaneOf = std::remove_cvref_t<decltype(V()[0])>;
+// Halves and Join8 are written twice: g++ sends the cast through memory where registers hold eight lanes, and takes the
+// shuffle apart where they hold four
+template <class V> inline THalves<TLaneOf<V>> Halves(V v)
+{
+    if constexpr (kWideLanes)
+        return { __builtin_shufflevector(v, v, 0, 1, 2, 3), __builtin_shufflevector(v, v, 4, 5, 6, 7) };
+    else
+        return __builtin_bit_cast(THalves<TLaneOf<V>>, v);
+}
+template <class V> inline auto Join8(V low, V high)
+{
+    typedef THalves<TLaneOf<V>> T;
+    if constexpr (kWideLanes)
+        return __builtin_shufflevector(low, high, 0, 1, 2, 3, 4, 5, 6, 7);
+    else
+        return __builtin_bit_cast(typename T::TEight, (T{ low, high }));
+}
+// The lower or higher halves of both
+inline TFloat8 JoinLow8(TFloat8 a, TFloat8 b)
+{
+    if constexpr (kWideLanes)
+        return __builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11);
+    else
+        return Join8(Halves(a).m_Low, Halves(b).m_Low);
+}
+inline TFloat8 JoinHigh8(TFloat8 a, TFloat8 b)
+{
+    if constexpr (kWideLanes)
+        return __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15);
+    else
+        return Join8(Halves(a).m_High, Halves(b).m_High);
 }
 
-inline bool AnyNegative4(TFloat4 v)
+inline TFloat8 Splat8(float f)
+{
+    if constexpr (kWideLanes)
+        return TFloat8{ f, f, f, f, f, f, f, f };
+    else
+        return Join8(Splat4(f), Splat4(f));
+}
+inline float Sum8(TFloat8 v) { return Sum4(Halves(v).m_Low + Halves(v).m_High); }
+
+// Answers f(v...), which may compare and choose, but treats each lane by itself. f takes `auto`: it gets as many lanes
+// at once as a register holds.
+template <class F, class... V> inline auto LaneByLane(F&& f, V... v)
+{
+    if constexpr (kWideLanes)
+        return f(v...);
+    else
+        return Join8(f(Halves(v).m_Low...), f(Halves(v).m_High...));
+}
+
+inline bool AnyNegative4(TFloat4 v) // -0 counts as well
 {
 #if defined(__SSE__)
     return __builtin_ia32_movmskps(v) != 0;
@@ -76,6 +127,16 @@ inline bool AnyNegative4(TFloat4 v)
     typedef uint64_t TULong2 __attribute__((vector_size(16)));
     const auto vu = TULong2(v);
     return ((vu[0] | vu[1]) & 0x8000000080000000u) != 0;
+#endif
+}
+
+inline bool AnyNegative8(TFloat8 v)
+{
+#if defined(__AVX__)
+    return __builtin_ia32_movmskps256(v) != 0;
+#else
+    const auto halves = Halves(TInt8(v));
+    return AnyNegative4(TFloat4(halves.m_Low | halves.m_High));
 #endif
 }
 
@@ -95,14 +156,26 @@ inline void Transpose4(TFloat4* p)
 // The same in both halves of eight lanes
 inline void Transpose4(TFloat8* p)
 {
-    const TFloat8 a = __builtin_shufflevector(p[0], p[1], 0, 8, 1, 9, 4, 12, 5, 13),
-                  b = __builtin_shufflevector(p[0], p[1], 2, 10, 3, 11, 6, 14, 7, 15);
-    const TFloat8 c = __builtin_shufflevector(p[2], p[3], 0, 8, 1, 9, 4, 12, 5, 13),
-                  d = __builtin_shufflevector(p[2], p[3], 2, 10, 3, 11, 6, 14, 7, 15);
-    p[0] = __builtin_shufflevector(a, c, 0, 1, 8, 9, 4, 5, 12, 13);
-    p[1] = __builtin_shufflevector(a, c, 2, 3, 10, 11, 6, 7, 14, 15);
-    p[2] = __builtin_shufflevector(b, d, 0, 1, 8, 9, 4, 5, 12, 13);
-    p[3] = __builtin_shufflevector(b, d, 2, 3, 10, 11, 6, 7, 14, 15);
+    if constexpr (kWideLanes) {
+        const TFloat8 a = __builtin_shufflevector(p[0], p[1], 0, 8, 1, 9, 4, 12, 5, 13),
+                      b = __builtin_shufflevector(p[0], p[1], 2, 10, 3, 11, 6, 14, 7, 15);
+        const TFloat8 c = __builtin_shufflevector(p[2], p[3], 0, 8, 1, 9, 4, 12, 5, 13),
+                      d = __builtin_shufflevector(p[2], p[3], 2, 10, 3, 11, 6, 14, 7, 15);
+        p[0] = __builtin_shufflevector(a, c, 0, 1, 8, 9, 4, 5, 12, 13);
+        p[1] = __builtin_shufflevector(a, c, 2, 3, 10, 11, 6, 7, 14, 15);
+        p[2] = __builtin_shufflevector(b, d, 0, 1, 8, 9, 4, 5, 12, 13);
+        p[3] = __builtin_shufflevector(b, d, 2, 3, 10, 11, 6, 7, 14, 15);
+    } else {
+        TFloat4 avLow[4], avHigh[4];
+        for (int i = 0; i < 4; ++i) {
+            avLow[i] = Halves(p[i]).m_Low;
+            avHigh[i] = Halves(p[i]).m_High;
+        }
+        Transpose4(avLow);
+        Transpose4(avHigh);
+        for (int i = 0; i < 4; ++i)
+            p[i] = Join8(avLow[i], avHigh[i]);
+    }
 }
 
 // Eight vectors as the rows of a square: rows become columns
@@ -112,8 +185,8 @@ inline void Transpose8(TFloat8* p)
     Transpose4(p + 4);
     for (int i = 0; i < 4; ++i) {
         const TFloat8 a = p[i], b = p[i + 4];
-        p[i] = __builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11);
-        p[i + 4] = __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15);
+        p[i] = JoinLow8(a, b);
+        p[i + 4] = JoinHigh8(a, b);
     }
 }
 }

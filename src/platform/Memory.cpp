@@ -36,14 +36,20 @@ void PrepareMemoryForWriting(const void* p, size_t uBytes)
 
 CSparseMemory::CSparseMemory(size_t uBytes)
 {
-    void* const p = mmap(nullptr, uBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (p != MAP_FAILED) {
-#ifdef MADV_NOHUGEPAGE
-        madvise(p, uBytes, MADV_NOHUGEPAGE); // otherwise a single byte takes up 2 MB
-#endif
-        m_p = static_cast<unsigned char*>(p);
-        m_uBytes = uBytes;
+    // If the program has locked all memory that it will get, the system fills it as soon as it may be used. So the lock
+    // is lifted before that.
+    void* const p = mmap(nullptr, uBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (p == MAP_FAILED)
+        return;
+    if (munlock(p, uBytes) != 0 || mprotect(p, uBytes, PROT_READ | PROT_WRITE) != 0) {
+        munmap(p, uBytes);
+        return;
     }
+#ifdef MADV_NOHUGEPAGE
+    madvise(p, uBytes, MADV_NOHUGEPAGE); // otherwise a single byte takes up 2 MB
+#endif
+    m_p = static_cast<unsigned char*>(p);
+    m_uBytes = uBytes;
 }
 
 CSparseMemory::~CSparseMemory()

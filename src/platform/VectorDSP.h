@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/Lanes.h"
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
@@ -300,8 +301,8 @@ template <class T, class F> inline T BestOf(TLen n, T first, F&& better, const T
     TLanes a = TLanes{} + first, b = a;
     TLen i = 0;
     for (; i + 16 <= n; i += 16) {
-        a = better(*reinterpret_cast<const TLanes*>(x + i), a);
-        b = better(*reinterpret_cast<const TLanes*>(x + i + 8), b);
+        a = LaneByLane(better, *reinterpret_cast<const TLanes*>(x + i), a);
+        b = LaneByLane(better, *reinterpret_cast<const TLanes*>(x + i + 8), b);
     }
     a = better(b, a);
     a = better(__builtin_shufflevector(a, a, 4, 5, 6, 7, 4, 5, 6, 7), a);

@@ -1,9 +1,10 @@
 #pragma once
+#include "platform/Memory.h"
 #include "platform/SystemServices.h"
+#include <unistd.h>
 #include <atomic>
 #include <functional>
 #include <string>
-#include <thread>
 
 inline namespace vxdsp {
 
@@ -25,12 +26,15 @@ public:
     void Stop(); // waits for a run in progress; later requests do nothing
 
 private:
-    void Run(const std::string& sName);
+    void Run();
 
+    const std::string m_sName;
     std::function<void()> m_Work;
     Semaphore m_Wake{ 0 };
     std::atomic<bool> m_bStop{ false };
     std::atomic<unsigned> m_uRequests{ 0 }, m_uDone{ 0 };
-    std::thread m_Thread;
+    CSparseMemory m_Stack{ 8 << 20 }; // the system's own would take up 8 MB in a program that locks its memory
+    const pid_t m_iProcess = getpid();
+    pthread_t m_Thread;
 };
 }

@@ -1,8 +1,13 @@
 #include "platform/ContiguousAllocator.h"
 #include "platform/CyclicPointer.h"
+#include "platform/Memory.h"
 #include "platform/SystemServices.h"
+#include "platform/Worker.h"
 #include <doctest/doctest.h>
+#include <sys/mman.h>
 #include <cstring>
+#include <fstream>
+#include <memory>
 #include <numeric>
 
 TEST_CASE("Contiguous allocator: all buffers apart, aligned and zeroed; a failure leaves the old ones")
@@ -79,4 +84,25 @@ TEST_CASE("File records of old settings: numbers are turned round, the name is n
     SwapEmbeddedFSSpec(aTo, aFrom);
     const unsigned char aExpected[] = { 2, 1, 6, 5, 4, 3, 7, 8 };
     CHECK(std::memcmp(aTo, aExpected, 8) == 0);
+}
+
+TEST_CASE("Where a program locks all its memory, sparse memory and the stacks of workers take up little")
+{
+    const auto MegabytesInUse = [] {
+        long lAll = 0, lInUse = 0; // pages
+        std::ifstream("/proc/self/statm") >> lAll >> lInUse;
+        return double(lInUse * PageSize()) * 1e-6;
+    };
+    if (mlockall(MCL_CURRENT | MCL_FUTURE) != 0)
+        return; // this user may not
+    const double dBefore = MegabytesInUse();
+    const CSparseMemory memory(300'000'000);
+    std::vector<std::unique_ptr<CWorker>> vWorkers;
+    for (int i = 0; i < 10; ++i)
+        vWorkers.push_back(std::make_unique<CWorker>("test", [] {}));
+    const double dAfter = MegabytesInUse();
+    munlockall();
+    CHECK(dAfter - dBefore < 20);
+    for (size_t u = 0; u < memory.size(); u += 100'000'000)
+        CHECK(++memory.data()[u] == 1);
 }

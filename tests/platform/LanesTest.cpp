@@ -1,4 +1,4 @@
-#include "platform/Lanes.h"
+#include "platform/LaneLimits.h"
 #include <doctest/doctest.h>
 #include <algorithm>
 #include <cmath>
@@ -32,7 +32,14 @@ TEST_CASE("Lanes: each function against its lanes one by one, from and to any pl
         Check(Max4(Load4(a), Load4(b)), 4, [=](int i) { return std::max(a[i], b[i]); });
         Check(Abs4(Load4(a)), 4, [=](int i) { return std::abs(a[i]); });
         Check(Join8(Load4(a), Load4(b)), 8, [=](int i) { return i < 4 ? a[i] : b[i - 4]; });
+        Check(JoinLow8(Load8(a), Load8(b)), 8, [=](int i) { return i < 4 ? a[i] : b[i - 4]; });
+        Check(JoinHigh8(Load8(a), Load8(b)), 8, [=](int i) { return i < 4 ? a[i + 4] : b[i]; });
+        Check(Max8(Load8(a), Load8(b)), 8, [=](int i) { return std::max(a[i], b[i]); });
+        const auto farther = [](auto x, auto y) { return x * x > y * y ? x : y; };
+        Check(LaneByLane(farther, Load8(a), Load8(b)), 8,
+              [=](int i) { return a[i] * a[i] > b[i] * b[i] ? a[i] : b[i]; });
         REQUIRE(Sum4(Load4(a)) == a[0] + a[1] + a[2] + a[3]); // quarters add up exactly
+        REQUIRE(Sum8(Load8(a)) == Sum4(Load4(a)) + Sum4(Load4(a + 4)));
 
         TFloat4 aRows[4];
         TFloat8 aWide[4];

@@ -3,6 +3,7 @@
 #include "platform/RenderThread.h"
 #include "platform/SystemServices.h"
 #include "platform/TaskQueue.h"
+#include "platform/Worker.h"
 #include <doctest/doctest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -15,11 +16,13 @@ TEST_CASE("A forked child has threads of its own, leaves its parent's work alone
 {
     TaskGroup().Async(TaskQueue::Global(), [] {});
     const CPreparation ofParent([] {});
+    CWorker worker("parent", [] {});
     int iRuns = 0;
     MainQueue::Async([&] { ++iRuns; });
     const pid_t child = fork();
     if (child == 0) {
         alarm(60);
+        worker.Stop(); // its thread is missing here
         MainLoop::RunOnce();
         Semaphore done(0);
         TaskQueue::Global().Async([&] { done.Post(); });

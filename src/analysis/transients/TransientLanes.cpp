@@ -1,11 +1,9 @@
 #include "analysis/transients/TransientLanes.h"
+#include "platform/LaneLimits.h"
 #include <algorithm>
 #include <bit>
 
 inline namespace vxdsp {
-
-static TFloat8 Max8(TFloat8 a, TFloat8 b) { return a > b ? a : b; } // b where a is not a number
-static TFloat8 Min8(TFloat8 a, TFloat8 b) { return a < b ? a : b; }
 
 void CTransientLanes::SetFilter(long lLane, const TCoreCoeffs (&aSections)[kSections])
 {

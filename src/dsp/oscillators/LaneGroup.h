@@ -4,8 +4,6 @@
 
 inline namespace vxdsp {
 
-inline TUInt8 Join8(TUInt4 a, TUInt4 b) { return __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7); }
-
 // A group's voices lie side by side in buffers of four floats per frame. Calls render(write), where write(p, v) writes
 // one frame or two; lanes without a voice stay as they are.
 template <class F> inline void WriteLanes(long lVoices, F&& render)

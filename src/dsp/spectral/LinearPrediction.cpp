@@ -5,6 +5,16 @@
 
 inline namespace vxdsp {
 
+// a * b + c, rounded once where the processor can. Without its help std::fma takes some 40 times as long.
+static inline float MulAdd(float a, float b, float c)
+{
+#ifdef FP_FAST_FMAF
+    return std::fma(a, b, c);
+#else
+    return a * b + c;
+#endif
+}
+
 CLinearPrediction::CLinearPrediction(unsigned long uLength, int iOrder)
     : m_iOrder(std::max(iOrder, 1)), m_iLength(int(uLength))
 {
@@ -47,13 +57,13 @@ void CLinearPrediction::BurgAlgorithm(float* pSamples, unsigned long uLength, in
             mu = float(-2.0 / D * mu);
         mu = mu > 0.998f ? 0.998f : mu < -0.998f ? -0.998f : mu;
         for (int i = 0; i <= (k + 1) / 2; ++i) {
-            const float t1 = std::fma(mu, a[k + 1 - i], a[i]), t2 = std::fma(mu, a[i], a[k + 1 - i]);
+            const float t1 = MulAdd(mu, a[k + 1 - i], a[i]), t2 = MulAdd(mu, a[i], a[k + 1 - i]);
             a[i] = t1;
             a[k + 1 - i] = t2;
         }
         m_vReflection[k] = mu;
         for (int i = 0; i < n; ++i) {
-            const float t1 = std::fma(mu, b[i], f[i + k + 1]), t2 = std::fma(mu, f[i + k + 1], b[i]);
+            const float t1 = MulAdd(mu, b[i], f[i + k + 1]), t2 = MulAdd(mu, f[i + k + 1], b[i]);
             f[i + k + 1] = t1;
             b[i] = t2;
         }
@@ -75,10 +85,10 @@ void CLinearPrediction::Predict(float* pOut, unsigned long uCount)
     for (unsigned long i = 0; i < uCount; ++i) {
         float s = 0.0f;
         for (int k = m_iActiveOrder; k >= 2; --k) {
-            s = std::fma(-a[k], h[k - 1], s);
+            s = MulAdd(-a[k], h[k - 1], s);
             h[k - 1] = h[k - 2];
         }
-        pOut[i] = h[0] = std::fma(-a[1], h[0], s);
+        pOut[i] = h[0] = MulAdd(-a[1], h[0], s);
     }
 }
 }

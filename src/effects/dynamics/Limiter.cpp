@@ -2,6 +2,7 @@
 #include "dsp/RangeCheck.h"
 #include "dsp/Units.h"
 #include "dsp/blocks/dynamics/MaxWindow.h"
+#include "platform/LaneLimits.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <limits>
@@ -118,10 +119,9 @@ static float RaisePeaks(const float* pIn, float* pPeaks, long lFrames)
     long i = 0;
     for (; i + 8 <= lFrames; i += 8) {
         TFloat8 v = Load8(pIn + i);
-        v = v > -v ? v : -v;
-        vHighest = v > vHighest ? v : vHighest;
-        const TFloat8 vPeak = Load8(pPeaks + i);
-        Store8(pPeaks + i, v > vPeak ? v : vPeak);
+        v = Max8(v, -v);
+        vHighest = Max8(v, vHighest);
+        Store8(pPeaks + i, Max8(v, Load8(pPeaks + i)));
     }
     float fHighest = 0.0f;
     for (int k = 0; k < 8; ++k)

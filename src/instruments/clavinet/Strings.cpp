@@ -1,6 +1,7 @@
 #include "instruments/clavinet/Strings.h"
 #include "dsp/strings/LoopDelay.h"
 #include "framework/Smoothing.h"
+#include "platform/LaneLimits.h"
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -262,11 +263,6 @@ void CStrings::EndPiece(TBank& b)
     }
 }
 
-static inline float Sum8(TFloat8 v)
-{
-    return Sum4(__builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7));
-}
-
 template <bool bGlides> void CStrings::Run(TBank& b, float* pLeft, float* pRight, long lFrames, bool bStruck)
 {
     int iStages = 0;
@@ -305,8 +301,7 @@ template <bool bGlides> void CStrings::Run(TBank& b, float* pLeft, float* pRight
         }
         pLeft[i] += Sum8(vL * b.m_vLevel);
         pRight[i] += Sum8(vR * b.m_vLevel);
-        b.m_vLevel += b.m_vLevelStep;
-        b.m_vLevel = b.m_vLevel > 0.0f ? b.m_vLevel : vZero;
+        b.m_vLevel = Max8(b.m_vLevel + b.m_vLevelStep, vZero);
         // The end of a round through the loop: allpasses with the tangent's force between them, then the losses
         if (bStruck) {
             const TFloat8 vForce = Load8(&m_Force[i * kLanes]);
@@ -324,16 +319,15 @@ template <bool bGlides> void CStrings::Run(TBank& b, float* pLeft, float* pRight
                 b.m_avState[s] = v;
             }
         }
-        const TFloat8 vAbs = x > 0.0f ? x : -x;
-        b.m_vPeak *= b.m_vPeakFall;
-        b.m_vPeak = vAbs > b.m_vPeak ? vAbs : b.m_vPeak;
+        const TFloat8 vAbs = Max8(x, -x);
+        b.m_vPeak = Max8(vAbs, b.m_vPeak * b.m_vPeakFall);
         b.m_vLoudness += vEnvelopeWeight * (b.m_vPeak - b.m_vLoudness);
         b.m_vTone += vToneStep;
         b.m_vHold += vHoldStep;
         b.m_vLeak += vLeakStep;
         b.m_vLow += b.m_vTone * (x - b.m_vLow);
         Store8(&b.m_Line[(lNow & m_lMask) * kLanes], b.m_vHold * b.m_vLow);
-        vLoudest = vAbs > vLoudest ? vAbs : vLoudest;
+        vLoudest = Max8(vAbs, vLoudest);
     }
     b.m_Loop = loop;
     b.m_LoopTo = to;

@@ -1,6 +1,7 @@
 #include "instruments/epiano/Tines.h"
 #include "dsp/oscillators/LaneGroup.h"
 #include "framework/Smoothing.h"
+#include "platform/LaneLimits.h"
 #include <algorithm>
 #include <cmath>
 
@@ -266,7 +267,7 @@ template <class R> static inline TFloat8 Ring(R& r, TFloat8 vSpeed, TFloat8 vDec
     return r.m_vGain * r.m_v2;
 }
 
-static TFloat8 Size(TFloat8 v) { return v > -v ? v : -v; }
+static TFloat8 Size(TFloat8 v) { return Max8(v, -v); }
 
 // Renders the keys of a bank into m_Frames and answers each key's peak. Most of the time keys ring on by themselves,
 // and need less: no hammer and no older swing that fades out (bStruck), no damper (bDamped). Soon only the bars are
@@ -289,26 +290,24 @@ template <CTines::EParts eParts, bool bStruck, bool bDamped> TFloat8 CTines::Rin
             vForce = vBarForce = Load8(pFrame);
             thump.m_vLow += thump.m_vFreq * thump.m_vBand;
             thump.m_vBand += thump.m_vFreq * (vForce - thump.m_vLow - thump.m_vDamping * thump.m_vBand);
-            const TFloat8 vOld = vFade < 1.0f ? vFade : vZero + 1.0f;
+            const TFloat8 vOld = Min8(vFade, Splat8(1.0f));
             vOthers = vOld * Ring(old, old.m_v1, old.m_vDecay) + thump.m_vGain * thump.m_vLow;
-            vFade -= b.m_vFadeStep;
-            vFade = vFade > 0.0f ? vFade : vZero;
+            vFade = Max8(vFade - b.m_vFadeStep, vZero);
             if constexpr (bRich) {
-                TFloat8 vLess = bar.m_v1 * b.m_vInteraction; // the force at most doubles, or it would feed the bar
-                vLess = vLess > 1.0f ? vZero + 1.0f : vLess < -1.0f ? vZero - 1.0f : vLess;
-                vBarForce *= 1.0f - vLess;
+                // The force at most doubles, or it would feed the bar
+                vBarForce *= 1.0f - Clamp8(bar.m_v1 * b.m_vInteraction, -1.0f, 1.0f);
             }
             vSwing += vBarForce;
         }
         if constexpr (bRich) { // the farther the bar swings, the faster it decays
             vOthers += Ring(second, second.m_v1 + vForce, second.m_vDecay);
-            vDecay -= b.m_vStiffening * vSwing * vSwing;
-            vDecay = vDecay > 0.0f ? vDecay : vZero;
+            vDecay = Max8(vDecay - b.m_vStiffening * vSwing * vSwing, vZero);
         }
         const TFloat8 vBar = Ring(bar, vSwing, vDecay);
         if constexpr (bDamped) { // the bar hits the damper, which makes the partials ring
-            const TFloat8 vHit = vBar > b.m_vClamp ? vBar : b.m_vClamp;
-            const TFloat8 vOn = vBar < 0.0f ? b.m_vDamped : vZero;
+            const TFloat8 vHit = Max8(vBar, b.m_vClamp);
+            const TFloat8 vOn =
+                LaneByLane([](auto v, auto damped) { return v < 0.0f ? damped : 0.0f; }, vBar, b.m_vDamped);
             vPush += vOn * b.m_vPushWeight * (vHit - vPush);
             vForce += vOn * vPush;
         }
@@ -338,8 +337,8 @@ template <CTines::EParts eParts, bool bStruck, bool bDamped> TFloat8 CTines::Rin
             vOut += b.m_vDifference * (vHeard - vLast - vHigh);
         vOut *= coil.m_vGain;
         vLast = vHeard;
-        vHighest = vOut > vHighest ? vOut : vHighest;
-        vLowest = vOut < vLowest ? vOut : vLowest;
+        vHighest = Max8(vOut, vHighest);
+        vLowest = Min8(vOut, vLowest);
         Store8(pFrame, vOut);
     }
     b.m_aResonators[T::kBar] = bar;
@@ -354,7 +353,7 @@ template <CTines::EParts eParts, bool bStruck, bool bDamped> TFloat8 CTines::Rin
     b.m_Coil = coil;
     b.m_vPush = vPush;
     b.m_vLast = vLast;
-    return vHighest > -vLowest ? vHighest : -vLowest;
+    return Max8(vHighest, -vLowest);
 }
 
 // The parts of a bank's keys that can be heard in the next frames. bPushed: a hammer or damper may start any of them.
@@ -405,8 +404,6 @@ void CTines::AddKeys(TBank const& bank, float* pLeft, float* pRight, long lFrame
     TFloat8 avLeft[4], avRight[4];
     gains(bank.m_vLeft, avLeft);
     gains(bank.m_vRight, avRight);
-    const auto low = [](TFloat8 v) { return __builtin_shufflevector(v, v, 0, 1, 2, 3); };
-    const auto high = [](TFloat8 v) { return __builtin_shufflevector(v, v, 4, 5, 6, 7); };
     const float* const p = m_Frames.data();
     long i = 0;
     for (; i + 4 <= lFrames; i += 4) {
@@ -416,15 +413,15 @@ void CTines::AddKeys(TBank const& bank, float* pLeft, float* pRight, long lFrame
         Transpose4(av);
         const auto add = [&](TFloat8 const* pGains, float* pOut) {
             const TFloat8 v = (pGains[0] * av[0] + pGains[1] * av[1]) + (pGains[2] * av[2] + pGains[3] * av[3]);
-            Store4(pOut + i, Load4(pOut + i) + (low(v) + high(v)));
+            Store4(pOut + i, Load4(pOut + i) + (Halves(v).m_Low + Halves(v).m_High));
         };
         add(avLeft, pLeft);
         add(avRight, pRight);
     }
     for (; i < lFrames; ++i) {
         const TFloat8 v = Load8(p + i * kLanes), vLeft = bank.m_vLeft * v, vRight = bank.m_vRight * v;
-        pLeft[i] += Sum4(low(vLeft) + high(vLeft));
-        pRight[i] += Sum4(low(vRight) + high(vRight));
+        pLeft[i] += Sum8(vLeft);
+        pRight[i] += Sum8(vRight);
     }
 }
 

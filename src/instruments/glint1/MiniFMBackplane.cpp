@@ -24,11 +24,14 @@ static TFloat8 Nearest(TFloat8 v) // whole number
     constexpr float kShift = 12582912.0f;
     return (v + kShift) - kShift;
 }
-static TFloat8 Wrapped(TFloat8 phase) { return phase >= 1.0f ? phase - 1.0f : phase; }
+static TFloat8 Wrapped(TFloat8 phase)
+{
+    return LaneByLane([](auto p) { return p >= 1.0f ? p - 1.0f : p; }, phase);
+}
 static TFloat8 Sine(TFloat8 cycles) // any number of them
 {
     TFloat8 x = cycles - Nearest(cycles);
-    x = x > 0.25f ? 0.5f - x : x < -0.25f ? -0.5f - x : x;
+    x = LaneByLane([](auto v) { return v > 0.25f ? 0.5f - v : v < -0.25f ? -0.5f - v : v; }, x);
     const TFloat8 x2 = x * x;
     return x * (6.2831853f + x2 * (-41.341702f + x2 * (81.605249f + x2 * (-76.705859f + x2 * 42.058694f))));
 }
@@ -431,12 +434,9 @@ void CMiniFMBackplane::Process(float**, float** ppOut)
     m_lGainsLeft = std::max(m_lGainsLeft - lFrames, 0L);
     m_lNumVoicesInUse = lUsed;
     m_iWaves ^= int(bMorphs);
-    const auto sum = [](TFloat8 v) {
-        return Sum4(__builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7));
-    };
     for (long i = 0; i < lFrames && lUsed > 0; ++i) {
-        ppOut[0][i] = sum(m_vLeft[i]);
-        ppOut[1][i] = sum(m_vRight[i]);
+        ppOut[0][i] = Sum8(m_vLeft[i]);
+        ppOut[1][i] = Sum8(m_vRight[i]);
     }
 }
 }

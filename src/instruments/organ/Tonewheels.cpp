@@ -1,6 +1,7 @@
 #include "instruments/organ/Tonewheels.h"
 #include "dsp/oscillators/SineShape.h"
 #include "framework/Smoothing.h"
+#include "platform/LaneLimits.h"
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -414,11 +415,9 @@ struct TEight
     TFloat8 Turn()
     {
         m_vPhase += m_vStep;
-        m_vPhase -= m_vPhase >= 1.0f ? Splat8(2.0f) : TFloat8{};
+        m_vPhase = LaneByLane([](auto v) { return v >= 1.0f ? v - 2.0f : v; }, m_vPhase);
         const TFloat8 vRises = 1.0f - m_vPhase, vFalls = -1.0f - m_vPhase;
-        TFloat8 t = m_vPhase < vRises ? m_vPhase : vRises;
-        t = t > vFalls ? t : vFalls;
-        const TFloat8 t2 = t * t;
+        const TFloat8 t = Max8(Min8(m_vPhase, vRises), vFalls), t2 = t * t;
         return t * (m_avShape[0] + t2 * (m_avShape[1] + t2 * m_avShape[2]));
     }
     void Filter(TFloat8 v)
@@ -485,11 +484,6 @@ void CTonewheels::RunGroup(int iGroup, TFloat8 (*pTones)[kPiece], const float* p
         Store8(lanes.m_aBand + p, a[r].m_vBand);
         Store8(lanes.m_aLow + p, a[r].m_vLow);
     }
-}
-
-static float Sum8(TFloat8 v)
-{
-    return Sum4(__builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7));
 }
 
 static bool IsZero(const float* p)

@@ -532,8 +532,7 @@ inline void CVela1Backplane::LookUp(TFloat8 position, TFloat8& g, TFloat8& a, TF
     Transpose4(aRows);
     Transpose4(aRows + 4);
     const auto between = [&](int i) {
-        const TFloat8 from = __builtin_shufflevector(aRows[i], aRows[i + 4], 0, 1, 2, 3, 8, 9, 10, 11);
-        const TFloat8 to = __builtin_shufflevector(aRows[i], aRows[i + 4], 4, 5, 6, 7, 12, 13, 14, 15);
+        const TFloat8 from = JoinLow8(aRows[i], aRows[i + 4]), to = JoinHigh8(aRows[i], aRows[i + 4]);
         return from + fraction * (to - from);
     };
     g = between(0);
@@ -637,7 +636,7 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
 
         // Oscillator
         v.m_Phase += step;
-        const TInt8 wraps = v.m_Phase >= 1.0f;
+        const TInt8 wraps = LaneByLane([](auto p) { return p >= 1.0f; }, v.m_Phase);
         TFloat8 fraction = {}; // of a frame since the edge
         if (AnyLane(wraps)) [[unlikely]] {
             const TFloat8 inverse = 1.0f / step;
@@ -652,12 +651,13 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
             v.m_InverseStep = wraps ? inverse : v.m_InverseStep;
         }
         const TFloat8 triangle = 2.0f * Max8(v.m_Phase, -v.m_Phase) - 1.0f;
-        const TFloat8 pulse = v.m_Phase < v.m_Threshold ? Splat8(-fPulse) : Splat8(fPulse);
+        const TFloat8 pulse = LaneByLane([](auto p, auto end, auto high) { return p < end ? -high : high; }, v.m_Phase,
+                                         v.m_Threshold, Splat8(fPulse));
         const TFloat8 sum = mix * (pulse + fSawtooth * v.m_Phase + fTriangle * triangle) + (1.0f - mix) * v.m_Sub;
         TFloat8 now = Bend8(Clamp8(sum, -1.0f, 1.0f), fTrim), before = v.m_Sample;
 
         // An edge lies between two frames, and both are rounded off
-        const TInt8 edge = wraps | (pulse != v.m_Pulse);
+        const TInt8 edge = wraps | LaneByLane([](auto a, auto b) { return a != b; }, pulse, v.m_Pulse);
         if (AnyLane(edge)) [[unlikely]] {
             const TInt8 rises = pulse > v.m_Pulse;
             const TFloat8 u = Clamp8(rises ? (v.m_Phase - v.m_Threshold) * v.m_InverseStep : fraction, 0.0f, 1.0f),

@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/Lanes.h"
+#include "platform/LaneLimits.h"
 #include "platform/VectorDSP.h"
 
 inline namespace vxdsp {
@@ -22,10 +22,8 @@ inline void MaxWindow(float* p, long lCount, long lWindow)
         return;
     }
     const auto pass = [p](long lDistance, long lValues) {
-        for (long i = 0; i < lValues; i += 8) {
-            const TFloat8 a = Load8(p + i), b = Load8(p + i + lDistance);
-            Store8(p + i, a > b ? a : b);
-        }
+        for (long i = 0; i < lValues; i += 8)
+            Store8(p + i, Max8(Load8(p + i), Load8(p + i + lDistance)));
     };
     long lDone = 1;
     for (; 2 * lDone <= lWindow; lDone *= 2)

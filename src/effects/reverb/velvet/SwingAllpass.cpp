@@ -5,14 +5,10 @@
 
 inline namespace vxdsp {
 
-// Interpolates at eight places in a row, the first of them between p[1] and p[2]. Two loads and their shifts take less
-// time than four loads.
+// Interpolates at eight places in a row, the first of them between p[1] and p[2]
 static TFloat8 Hermite8(const float* p, TFloat8 f)
 {
-    const TFloat8 a = Load8(p), b = Load8(p + 4);
-    return Hermite(a, __builtin_shufflevector(a, b, 1, 2, 3, 8, 5, 6, 7, 12),
-                   __builtin_shufflevector(a, b, 2, 3, 8, 9, 6, 7, 12, 13),
-                   __builtin_shufflevector(a, b, 3, 8, 9, 10, 7, 12, 13, 14), f);
+    return Hermite(Load8(p), Load8(p + 1), Load8(p + 2), Load8(p + 3), f);
 }
 
 // How many frames can be read before the first of them is written: whole vectors if possible

@@ -191,12 +191,9 @@ void Worker::process(int iFrames, const float* pInLeft, const float* pInRight, f
         Advance(n);
         iDone += n;
     }
-    const auto sum = [](TFloat8 v) {
-        return Sum4(__builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7));
-    };
     for (int i = 0; i < iFrames; ++i) {
-        pOutLeft[i] = sum(block.m_avLeft[i]) * afOut[i];
-        pOutRight[i] = sum(block.m_avRight[i]) * afOut[i];
+        pOutLeft[i] = Sum8(block.m_avLeft[i]) * afOut[i];
+        pOutRight[i] = Sum8(block.m_avRight[i]) * afOut[i];
     }
 }
 
