@@ -11,7 +11,8 @@ elseif(NOT DEFINED VXDSP_ARCH AND NOT processor AND CMAKE_SYSTEM_PROCESSOR MATCH
   set(processor -march=x86-64-v2)
   if(EXISTS /proc/cpuinfo)
     file(STRINGS /proc/cpuinfo flags REGEX "^flags" LIMIT_COUNT 1)
-    if(flags MATCHES " avx2 " AND flags MATCHES " fma " AND flags MATCHES " bmi2 ")
+    if(flags MATCHES " avx2 " AND flags MATCHES " fma " AND flags MATCHES " bmi2 " AND
+       flags MATCHES " abm " AND flags MATCHES " movbe " AND flags MATCHES " f16c ")
       set(processor -march=x86-64-v3)
     endif()
   endif()

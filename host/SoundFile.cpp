@@ -37,6 +37,8 @@ void CSoundReader::Fill()
     m_lNext = 0;
     m_lEnd = m_Source.Read(m_vInterleaved.data(), kPiece, m_sPath);
     const size_t uChannels = m_vChannels.size();
+    m_bSilent = m_bSilent && std::all_of(m_vInterleaved.data(), m_vInterleaved.data() + uChannels * size_t(m_lEnd),
+                                         [](float f) { return f == 0.0f; });
     for (size_t c = 0; c < uChannels; ++c)
         for (size_t i = 0; i < size_t(m_lEnd); ++i)
             m_vChannels[c][i] = m_vInterleaved[i * uChannels + size_t(m_vOrder[c])];
@@ -157,7 +159,7 @@ void CSoundWriter::FillUp()
     m_uFrames = m_uExpected;
 }
 
-void CSoundWriter::Finish()
+void CSoundWriter::Finish(bool bNeedsSound)
 {
     Flush();
     if (m_uFrames != m_uExpected && m_File.CanGoBack()) {
@@ -165,6 +167,8 @@ void CSoundWriter::Finish()
         WriteHeader(m_uFrames);
     }
     m_File.Finish();
+    if (bNeedsSound && m_fPeak == 0.0f)
+        std::fprintf(stderr, "vxhost: %s is silent\n", m_sPath.c_str());
     const float fAbove = 20.0f * std::log10(m_fPeak);
     if (fAbove >= 0.05f) // less would be printed as 0.0
         std::fprintf(stderr, "vxhost: %s is up to %.1f dB above full scale; players clip that\n", m_sPath.c_str(),

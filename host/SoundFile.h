@@ -17,6 +17,7 @@ public:
     long Frames() const { return m_Source.KnowsLength() ? long(m_Source.Info().frames) : 0; }
     bool IsMP3() const { return m_Source.IsMP3(); }
     const std::vector<unsigned>& Speakers() const { return m_vSpeakers; } // see FileSpeakers.h
+    bool IsSilent() const { return m_bSilent; }                           // as far as it was read
 
     // Answers how many frames there were; the rest is filled with silence. Channels beyond the file's repeat its last
     // one.
@@ -35,6 +36,7 @@ private:
     std::vector<std::vector<float>> m_vChannels; // one piece of the sound
     std::vector<float> m_vInterleaved;
     long m_lNext = 0, m_lEnd = 0; // the next frame in the piece, and the piece's end
+    bool m_bSilent = true;
 };
 
 // Writes 32-bit float WAV, or RF64 for longer sound. In a pipe, an unknown length is written as all ones, as other
@@ -47,8 +49,8 @@ public:
     CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames,
                  TAudioBusFormat eLayout = kBusNone);
     void Write(float const* const* ppFrom, long lFrames);
-    void FillUp(); // with silence, up to the number of frames that a pipe was promised
-    void Finish();
+    void FillUp();                         // with silence, up to the number of frames that a pipe was promised
+    void Finish(bool bNeedsSound = false); // then it warns if there is none
 
 private:
     void WriteHeader(uint64_t uFrames);

@@ -500,6 +500,8 @@ TEST_CASE("vxhost says what may come unexpected")
         { "play none.mid out.wav --plugin Drumlin", "none.mid has no notes" },
         { "play two.mid out.wav --plugin Drumlin", "two.mid has notes on channels 1 and 10; all are played" },
         { "play two.mid out.mid --plugin Transposer", "" },
+        { "play C2:0:1:90 out.mid --plugin 'Chord Trigger'", "out.mid is empty: Chord Trigger sends nothing" },
+        { "play C3:0:1:90 out.wav --plugin 'Sample Quasar'", "out.wav is silent" }, // without a recording
         { "render mono.wav out.wav --plugin Tremolo", "the result has one channel; --io 7 gives two" },
         { "render mono.wav out.wav --plugin Tremolo --io 3", "" },
         { "render mono.wav out.wav --plugin Compressor --set Threshold=-29.50", "" },

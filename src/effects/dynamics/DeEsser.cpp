@@ -59,6 +59,8 @@ void CDeEsser::Reset()
     m_fShownLevel = -100.0f;
     m_bStarts = true;
     m_Frequency.Reset();
+    m_Split.Reset();
+    m_Filter.Reset();
 }
 
 bool CDeEsser::Glides() const

@@ -57,7 +57,8 @@ void CTableCompressor::DrawLimited(float* pGains, float const* pLevels, long lCo
 }
 
 CCompressorLP::CCompressorLP(CProcData& procData)
-    : CTableCompressor(procData), m_fDetectorRelease(SmoothingWeight(160.0f, procData.m_fFs))
+    : CTableCompressor(procData),
+      m_fDetectorRelease(SmoothingWeight(160.0f, procData.m_fFs)) // no release is shorter, on purpose
 {}
 
 // Without branches, so that the compiler vectorises it: the table is made again with every move of the threshold

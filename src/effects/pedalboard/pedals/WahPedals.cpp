@@ -62,7 +62,7 @@ public:
     long SubclassSetup() override
     {
         CWahPedal::SubclassSetup();
-        m_pWah->SetWahTypeInUse(CWah::eZavuzuzIvo);
+        m_pWah->SetWahTypeInUse(CWah::eZavuzuzIvo); // loud on purpose, without automatic gain
         return 0;
     }
     void PedalChange(long, float fValue) override { m_pWah->SetPedalPosition(fValue); }

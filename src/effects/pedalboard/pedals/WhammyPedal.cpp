@@ -21,7 +21,8 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// Follows the pedal quickly rather than smoothly
+// Follows the pedal quickly rather than smoothly. Up to 43 ms late on purpose; the dry sound is in time, so no latency
+// is told.
 class CWhammy final : public CPS
 {
 public:
