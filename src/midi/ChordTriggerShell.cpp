@@ -1,5 +1,6 @@
 // Plays a chord for each key, and learns it from the player
 #include "midi/ChordMemory.h"
+#include "midi/MidiEffectProperties.h"
 #include "midi/MidiPlugInShell.h"
 #include "params/LinkRules.h"
 #include "platform/Convert.h"
@@ -77,7 +78,7 @@ public:
     void UserIdle() override;
 
 private:
-    enum EProperty : long { kMemory = 1000, kInputKeys, kOutputKeys, kClicks, kLearnState, kShift };
+    using enum ChordTrigger::EProperty;
     static constexpr uint32_t kMemoryTag = 0, kRangeTag = 0x524E4745;
     // A key that sounds, and the notes that it has started
     struct TTrigger : THeldNote

@@ -1,5 +1,6 @@
 // Records what passes, to be dragged into the song as a region
 #include "midi/HeldNotes.h"
+#include "midi/MidiEffectProperties.h"
 #include "midi/MidiPlugInShell.h"
 #include "platform/MusicalContext.h"
 #include <atomic>
@@ -62,7 +63,7 @@ public:
     }
 
 private:
-    enum EProperty : long { kAvailable = 1000, kRegion };
+    using enum Diduduz::EProperty;
     static constexpr uint32_t kRoom = 8192;
     // Times are in beats, so that what was played to the song still fits it at another tempo
     struct TRecorded

@@ -3,6 +3,7 @@
 #include "dsp/oscillators/modulation/PolyLfo.h"
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/HeldNotes.h"
+#include "midi/MidiEffectProperties.h"
 #include "midi/MidiPlugInShell.h"
 #include "midi/Neutral.h"
 #include "midi/RecentValues.h"
@@ -181,7 +182,7 @@ public:
                                    void const*, long) override;
 
 private:
-    enum EProperty : long { kLfoGraph = 1000, kLfoValues, kEnvValues, kLfoRate, kEnvDuration };
+    using enum Modulator::EProperty;
     static constexpr long kSlice = 256; // frames for which a value holds
     static constexpr int kGraphPoints = 512, kInputs = S::kPitchBend + 1;
 

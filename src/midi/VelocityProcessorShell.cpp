@@ -1,5 +1,6 @@
 // Changes how hard notes are played
 #include "midi/HeldNotes.h"
+#include "midi/MidiEffectProperties.h"
 #include "midi/MidiPlugInShell.h"
 #include "midi/RecentValues.h"
 #include <cmath>
@@ -83,7 +84,7 @@ public:
     }
 
 private:
-    enum EProperty : long { kCurve = 1000, kRecentNotes, kThresholdPoint };
+    using enum VelocityProcessor::EProperty;
 
     float Static(float fVelocity, float fKneeWidth);
     float Curve(int iVelocity);

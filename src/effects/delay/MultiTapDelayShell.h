@@ -11,6 +11,35 @@ inline namespace vxdsp {
 class CMultiTapDelayShell final : public CPlugInShell
 {
 public:
+    // Properties of Delay Jigsaw
+    enum EProperty : long {
+        kPairLength = 1000, // of two steps of the grid, ms
+        kRecords,           // whether taps are being recorded
+        kSinceRecordStart,  // s
+        kRecorded,          // taps; -1: none are being recorded
+        kUsed,              // taps
+        kNewSteps,          // true once, when the editor has to show it anew; so are the others
+        kNewZoom,
+        kNewGraph,
+        kNewSetting
+    };
+    enum ECommand : long {
+        kGridAsked = 1000, // sends the grid's lines, if they have changed or kGridAskedAgain came before
+        kGridAskedAgain
+    };
+    enum ENews : long {
+        kGridBegins = 1002,
+        kGridLine,    // "time" in ms; "index"; "priority", 0: a bar, 1: a beat, 2: an eighth, 3: another step
+        kManyChanged, // after kManyChange: now show the values again
+        kManyChange,
+        kRecordingBegins,
+        kRecordingTimedOut,
+        kTimesScaled,
+        kAllTapsRecorded,
+        kRecordingEnds,
+        kRecordingEnded
+    };
+
     CMultiTapDelayShell();
 
     long GetNumControllers() const override { return MultiTap::kNumParams; }
@@ -41,12 +70,7 @@ public:
     void RequestUpdateTimeEditStepsSize();
 
 private:
-    // Notifications to editors; the first two come from them
-    enum ENotification : long {
-        kGridAsked = 1000, kGridAskedAgain, kGridBegins, kGridLine, kManyChanged, kManyChange, kRecordingBegins,
-        kRecordingTimedOut, kTimesScaled, kAllTapsRecorded, kRecordingEnds, kRecordingEnded
-    };
-    void Tell(ENotification e, long lValue = -1);
+    void Tell(ENews e, long lValue = -1);
 
     long Position(int iIndex) const { return GetController(iIndex)->GetPosition(); }
     // Change a parameter as the plug-in itself, with all rules that follow from it

@@ -10,7 +10,7 @@ inline namespace vxdsp {
 using C = CCTRLController;
 using namespace MultiTap;
 
-void CMultiTapDelayShell::Tell(ENotification e, long lValue)
+void CMultiTapDelayShell::Tell(ENews e, long lValue)
 {
     const auto pValue = lValue < 0 ? KolxRef<__KolxNumber>() : KolxAdopt(KolxNumberWithLong(lValue));
     BroadcastNotification(e, pValue.Get(), false);
@@ -18,17 +18,6 @@ void CMultiTapDelayShell::Tell(ENotification e, long lValue)
 
 void const* CMultiTapDelayShell::OnGetProperty(void const* pID)
 {
-    enum {
-        kPairLength = 1000,
-        kRecords,
-        kSinceRecordStart,
-        kRecorded,
-        kUsed,
-        kNewSteps,
-        kNewZoom,
-        kNewGraph,
-        kNewSetting
-    };
     const auto once = [](bool& b) { return KolxNumberWithBool(std::exchange(b, false)); };
     switch (VXPropertyIDCpp(pID).GetMainID()) {
     case kPairLength: return KolxLend(KolxNumberWithFloat(m_pQuantize->Grid().m_fPair));

@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/delay/DelayBaseShell.h"
 #include "effects/delay/DelayNotes.h"
 #include "effects/delay/StereoDelay.h"
@@ -248,7 +249,7 @@ public:
     }
 
 private:
-    static constexpr long kNewsTempo = 1000; // to editors
+    using enum StereoDelay::ENews;
     static constexpr TTimeParams kLeft = { kSync, kNoteL, kDeviationL, kTimeL, kHalveL, kDoubleL, kLengthL },
                                  kRight = { kSync, kNoteR, kDeviationR, kTimeR, kHalveR, kDoubleR, kLengthR };
 

@@ -44,7 +44,6 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
-    // The editor asks for a graph: number of points, how far up it is moved
     void Notify(long lCode, void const* pData) override
     {
         const VXPlugInUserDataCpp_Data data(pData);

@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/dynamics/AdLimit.h"
 #include "framework/PlugInShell.h"
 #include "framework/TimedIdle.h"
@@ -31,17 +32,6 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-enum EProperty : long { // sent to the editor; the right channel follows the left
-    kInputLevel = 1000,
-    kOutputLevel = 1002,
-    kFirstClears = 1004,
-    kInputOver = 1008,
-    kOutputOver = 1010,
-    kInputPeakText = 1012,
-    kOutputPeakText,
-    kLastProperty = 1013
-};
-
 class CAdLimitShell final : public CPlugInShell, public CTimedIdleClient
 {
 public:
@@ -148,7 +138,6 @@ public:
 
     void Notify(long lCode, void const* pData) override
     {
-        enum { kClearInputPeak = 1000, kClearOutputPeak };
         if (lCode == kClearInputPeak)
             m_fHeldInput = -1e10f;
         else if (lCode == kClearOutputPeak)
@@ -170,7 +159,9 @@ public:
     void const* GetSyncValueInfo(void const* pID) override { return TLimiterMeters::Info(m_Meters, pID); }
 
 private:
-    static constexpr long kNewsReset = 1002; // sent to editors
+    using enum AdaptiveLimiter::EProperty;
+    using enum AdaptiveLimiter::ECommand;
+    using enum AdaptiveLimiter::ENews;
 
     static bool IsOwnProperty(void const* pID)
     {

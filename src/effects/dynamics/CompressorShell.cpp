@@ -1,4 +1,5 @@
 #include "dsp/Units.h"
+#include "effects/EffectProperties.h"
 #include "effects/dynamics/Compressor.h"
 #include "framework/MeterInfo.h"
 #include "framework/SideChainTexts.h"
@@ -191,7 +192,7 @@ public:
     void SetProperty(void const* pID, void const* pValue) override
     {
         const VXPlugInUserDataCpp_Data data(pValue);
-        if (VXPropertyIDCpp(pID).GetMainID() == kCurveProperty && data.GetBytes() && data.GetLength() >= sizeof(TCurve))
+        if (VXPropertyIDCpp(pID).GetMainID() == kCurve && data.GetBytes() && data.GetLength() >= sizeof(TCurve))
             std::memcpy(&m_Curve, data.GetBytes(), sizeof m_Curve);
     }
     void UserIdle() override
@@ -216,7 +217,7 @@ public:
             const float fDB = DbFromGain(vGains[i]);
             std::memcpy(vReply.data() + sizeof m_Curve + i * sizeof fDB, &fDB, sizeof fDB);
         }
-        BroadcastPropertyChange(MakePropertyID(kCurveProperty),
+        BroadcastPropertyChange(MakePropertyID(kCurve),
                                 VXPlugInUserDataCpp_Data(vReply.data(), unsigned(vReply.size())), false);
         m_Curve.m_lPoints = 0;
     }
@@ -241,12 +242,9 @@ public:
     }
 
 private:
-    static constexpr long kCurveProperty = 1008, kMaxPoints = 65536;
-    struct TCurve
-    {
-        float m_fFrom = 0.0f, m_fTo = 0.0f;
-        long m_lPoints = 0;
-    };
+    static constexpr long kMaxPoints = 65536;
+    using enum Compressor::EProperty;
+    using TCurve = Compressor::TCurve;
     enum EMeter : unsigned {
         kMeterInput = 0, kMeterOutput = 0x10, kMeterLimiter = 0x20, kMeterReduction = 0x30, kMeterGraph = 0x40,
         kMeterSideChain = 0x50

@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/dynamics/DeEsserLegacy.h"
 #include "framework/PlugInShell.h"
 #include <algorithm>
@@ -59,7 +60,6 @@ public:
     }
     void Notify(long lCode, void const* pData) override
     {
-        constexpr long kEditorSize = 1000;
         if (lCode != kEditorSize)
             return CPlugInShell::Notify(lCode, pData);
         if (auto const* pSize = KolxCast<__KolxDictionary>(pData)) {
@@ -73,7 +73,8 @@ public:
     }
 
 private:
-    enum : long { kCurves = 1000, kActivity = 1001 };
+    using enum DeEsser::EProperty;
+    using enum DeEsser::ECommand;
 
     CDeEsserLegacy::TValues Values() const
     {
@@ -81,8 +82,6 @@ private:
                  CtrlValue(kDetectorFrequency), CtrlValue(kSmoothing),   CtrlValue(kMonitor) };
     }
 
-    // Curves for the editor: a height in pixels for each column from 200 Hz to 20 kHz. The detector's counts 4 pixels
-    // per dB from below, the suppressor's 3 from above.
     void const* MakeCurves()
     {
         const long lPoints = std::max(m_lWidth - 4, 0L), lHeight = std::max(m_lHeight - 4, 0L);

@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/dynamics/DeEsser.h"
 #include "framework/MeterInfo.h"
 #include "framework/PlugInShell.h"
@@ -85,7 +86,7 @@ public:
     // From the editor: its size, and movements of its two graphic faders
     void Notify(long lCode, void const* pData) override
     {
-        enum { kEditorSize = 1000, kDragsReduction = 1002, kDragsThreshold = 1004 };
+        using enum DeEsser2::ECommand;
         if (lCode == kEditorSize)
             return; // nothing here depends on it
         if (lCode != kDragsReduction && lCode != kDragsThreshold)

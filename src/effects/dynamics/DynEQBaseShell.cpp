@@ -61,7 +61,6 @@ void CDynEQBaseShell::Tell(CDynEQFX& fx, long lIndex, float fValue)
 
 void CDynEQBaseShell::Notify(long lCode, void const* pData)
 {
-    enum { kEditorSize = 1000, kDragsGain, kDragsThreshold };
     switch (lCode) {
     case kNewsTouchBegins: m_bTouched = true; break;
     case kNewsTouchEnds: m_bTouched = false; break;

@@ -9,6 +9,18 @@ inline namespace vxdsp {
 class CDynEQBaseShell : public CPlugInShell
 {
 public:
+    // Properties of Dynamic EQ and MB DynEQ: "y", 800 floats from 20 Hz to 20 kHz, evenly spaced in octaves
+    enum EProperty : long {
+        kDetectorCurve = 1000, // 0.5 is 0 dB, 1 is 42 dB, in MB DynEQ 24 dB
+        kEQCurve,              // the same
+        kSpectrum              // only of MB DynEQ: 0 is -42 dB, 1 is 0 dB
+    };
+    enum ECommand : long {
+        kEditorSize = 1000, // does nothing
+        kDragsGain,         // position of the gain's or threshold's parameter
+        kDragsThreshold
+    };
+
     tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }
     long GetNumControllers() const override { return 29; }
     bool SupportsEditorViewControllers() override { return true; }
@@ -27,7 +39,6 @@ protected:
         kMonitor = 1, kDetectQ = 4, kThreshold = 5, kEQType = 6, kGainRatio = 9, kGainMax = 10, kLookahead = 11,
         kRelease = 12, kZeroLatency = 18
     };
-    enum EProperty : long { kDetectorCurve = 1000, kEQCurve = 1001, kSpectrum = 1002 };
     static constexpr long kGraphPoints = 800;
 
     // fRange: dB at the upper end of the curves

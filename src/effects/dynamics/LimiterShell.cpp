@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/dynamics/LimiterFX.h"
 #include "framework/LayoutList.h"
 #include "framework/PlugInShell.h"
@@ -182,7 +183,7 @@ public:
     }
 
 private:
-    enum ENews : long { kNewsReduction = 1000, kNewsReset }; // sent to editors; kNewsReduction: in dB
+    using enum Limiter::ENews;
 
     std::unique_ptr<CLimiterFX> m_pFX;
     CSyncValues m_Meters{ this };

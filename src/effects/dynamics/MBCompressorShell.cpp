@@ -1,4 +1,5 @@
 #include "framework/Interpolator.h"
+#include "effects/EffectProperties.h"
 #include "effects/dynamics/MBCompressor.h"
 #include "framework/PlugInShell.h"
 #include "framework/TimedIdle.h"
@@ -274,10 +275,7 @@ public:
     }
 
 private:
-    enum EProperty : long {
-        kNumBandsProperty = 1000, kBandMeters, kGraph, kLevels, kBandGain, kBandLevels, kMasterMeters, kMasterLeft,
-        kMasterRight
-    };
+    using enum Quadrant::EProperty;
     static constexpr float kMasterX[] = { -60, -40, -10, 10 }, kMasterY[] = { 0, 0.14615387f, 0.49230767f, 1 };
     static constexpr float kLevelX[] = { -60, -40, -30, -20, -10, -5, 0, 5, 10 },
                            kLevelY[] = { 0.019685039f, 0.13779527f, 0.25590551f, 0.37401575f, 0.49212599f,

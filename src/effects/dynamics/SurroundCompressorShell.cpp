@@ -1,4 +1,5 @@
 #include "framework/Interpolator.h"
+#include "effects/EffectProperties.h"
 #include "effects/dynamics/Compressor.h"
 #include "framework/LayoutList.h"
 #include "framework/PlugInShell.h"
@@ -275,13 +276,13 @@ public:
     // All meters at once
     void const* GetPropertyInfo(void const* pID) override
     {
-        return VXPropertyIDCpp(pID).GetMainID() == kMeterProperty
+        return VXPropertyIDCpp(pID).GetMainID() == kMeters
                    ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
                    : CPlugInShell::GetPropertyInfo(pID);
     }
     void const* OnGetProperty(void const* pID) override
     {
-        if (VXPropertyIDCpp(pID).GetMainID() != kMeterProperty)
+        if (VXPropertyIDCpp(pID).GetMainID() != kMeters)
             return CPlugInShell::OnGetProperty(pID);
         TMeterRecord record;
         const long lChannels = Channels();
@@ -308,23 +309,17 @@ public:
     {
         const bool bPlays = Plays();
         if (std::exchange(m_bMetersMove, bPlays) || bPlays) // also once after the end, when they drop
-            BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
+            BroadcastPropertyChange(MakePropertyID(kMeters), nullptr, false);
     }
 
 private:
-    static constexpr long kMeterProperty = 1000, kNewsMode = 1000; // to editors: 0 for the modes 1 to 3, else 1
+    using enum SurroundCompressor::EProperty;
+    using enum SurroundCompressor::ENews;
+    using TMeterRecord = SurroundCompressor::TMeterRecord;
     static constexpr uint32_t kCompressor = 154;
     static constexpr float kLevels[] = { -50, -20, -10, -5, -2, 0 },
                            kInputMap[] = { 0, 0.31578946f, 0.4868421f, 0.65789473f, 0.82894737f, 1 },
                            kReductionMap[] = { 1, 0.82894737f, 0.65789473f, 0.4868421f, 0.31578946f, 0 };
-    // Positions from 0 to 1
-    struct TMeterRecord
-    {
-        float m_afInput[8] = {}, m_afReduction[8] = {}, m_afOutput[8] = {};
-        float m_fLimits = 0.0f, m_fLFELimits = 0.0f, m_fLimiter = 0.0f, m_fLFELimiter = 0.0f;
-        uint32_t m_uDriving = 0; // bits of the channels that determine their group's gain, in the order on the screen
-        int32_t m_iChannels = 0, m_iLFE = -1;
-    };
     static_assert(sizeof(TMeterRecord) == 124);
     static float Map(float const* pY, float fDB) { return CInterpolator::GetInterpolatedValue(kLevels, pY, 6, fDB); }
     static float OutputMap(float fDB) { return std::clamp(0.5f + fDB / 40.0f, 0.0f, 1.0f); }

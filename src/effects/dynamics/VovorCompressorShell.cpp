@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/dynamics/Compressor.h"
 #include "effects/dynamics/SideChainLayouts.h"
 
@@ -66,18 +67,18 @@ public:
     // The meter: the reduction as a position of the drawn needle
     void const* GetPropertyInfo(void const* pID) override
     {
-        return VXPropertyIDCpp(pID).GetMainID() == kMeterProperty
+        return VXPropertyIDCpp(pID).GetMainID() == kNeedle
                    ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
                    : CPlugInShell::GetPropertyInfo(pID);
     }
     void const* OnGetProperty(void const* pID) override
     {
-        if (VXPropertyIDCpp(pID).GetMainID() != kMeterProperty)
+        if (VXPropertyIDCpp(pID).GetMainID() != kNeedle)
             return CPlugInShell::OnGetProperty(pID);
         const int64_t llPosition = MeterPosition();
         return VXPlugInUserDataCpp_Data(&llPosition, sizeof llPosition);
     }
-    void UserIdle() override { BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false); }
+    void UserIdle() override { BroadcastPropertyChange(MakePropertyID(kNeedle), nullptr, false); }
 
     static float DBtoPixel(float fDB)
     {
@@ -90,7 +91,7 @@ public:
     }
 
 private:
-    static constexpr long kMeterProperty = 1000;
+    using enum VovorCompressor::EProperty;
 
     // Between two measurements the needle goes on at the speed that it had between the last two
     int64_t MeterPosition()

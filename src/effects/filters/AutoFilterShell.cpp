@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/dynamics/SideChainLayouts.h"
 #include "effects/filters/AutoFilter.h"
 #include "framework/MeterInfo.h"
@@ -236,15 +237,15 @@ public:
     void const* GetPropertyInfo(void const* pID) override
     {
         const long lMain = VXPropertyIDCpp(pID).GetMainID();
-        return lMain == kPropTempoThere || lMain == kPropRateText
+        return lMain == kHasTempo || lMain == kRateText
                    ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
                    : CPlugInShell::GetPropertyInfo(pID);
     }
     void const* OnGetProperty(void const* pID) override
     {
         switch (VXPropertyIDCpp(pID).GetMainID()) {
-        case kPropTempoThere: return KolxNumberWithBool(m_bMusicalContextIsProvided);
-        case kPropRateText: return RateText();
+        case kHasTempo: return KolxNumberWithBool(m_bMusicalContextIsProvided);
+        case kRateText: return RateText();
         default: return CPlugInShell::OnGetProperty(pID);
         }
     }
@@ -294,7 +295,7 @@ public:
     }
 
 private:
-    enum : long { kPropTempoThere = 1000, kPropRateText };
+    using enum AutoFilter::EProperty;
 
     void Simplify()
     {

@@ -448,7 +448,6 @@ void const* CDaroVazudoShell::GetPropertyInfo(void const* pID)
 
 void CDaroVazudoShell::Notify(long lCode, void const* pData)
 {
-    constexpr long kResetPeaks = 1000;
     if (lCode != kResetPeaks || !m_pFX)
         return CPlugInShell::Notify(lCode, pData);
     ResetPeakMeters();

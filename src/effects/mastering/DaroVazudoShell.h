@@ -9,6 +9,21 @@ inline namespace vxdsp {
 class CDaroVazudoShell final : public CPlugInShell
 {
 public:
+    // Properties of Finisher. Graphs are "y", a VXPlugInUserDataCpp_Data of 800 floats from 20 Hz to 20 kHz, evenly
+    // spaced in octaves; 1 is 12 dB. The others are one float.
+    enum EProperty : long {
+        kUserGraph = 1006, // the user's equaliser, and its three bands
+        kLowGraph,
+        kMidGraph,
+        kHighGraph,
+        kSumGraph,        // with the equaliser that the analysis has found
+        kAsksForAnalysis, // 1: too little was played for an analysis
+        kSpectrum,        // a graph, but 1 is 120 dB
+        kStatus,          // 2: it masters, 0: not yet; 1 more: CMusicalContext::bStatus
+        kProgress         // of the analysis, from 0 to 1
+    };
+    enum ECommand : long { kResetPeaks = 1000 };
+
     CDaroVazudoShell();
     ~CDaroVazudoShell() override;
 
@@ -63,9 +78,6 @@ public:
     void Notify(long lCode, void const* pData) override;
 
 private:
-    enum EProperty : long {
-        kUserGraph = 1006, kLowGraph, kMidGraph, kHighGraph, kSumGraph, kAsksForAnalysis, kSpectrum, kStatus, kProgress
-    };
     static constexpr auto kStopBounce = TAutoCallbackHint(18);
 
     void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }

@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/metering/CorrelationMeterFX.h"
 #include "effects/metering/MeterShell.h"
 #include "params/MenuOf.h"
@@ -96,7 +97,6 @@ public:
     }
     void Notify(long lCode, void const* pData) override
     {
-        constexpr long kResetHold = 1000;
         if (lCode == kResetHold && m_pFX)
             m_pFX->ResetHold();
         else
@@ -112,7 +112,8 @@ public:
     }
 
 private:
-    static constexpr long kReadings = 1000;
+    using enum Correlation::EProperty;
+    using enum Correlation::ECommand;
 
     void DefineMeters()
     {

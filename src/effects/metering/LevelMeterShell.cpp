@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/metering/LevelMeterFX.h"
 #include "effects/metering/MeterShell.h"
 #include "params/ScaleControllers.h"
@@ -106,7 +107,7 @@ public:
 
     void Notify(long lCode, void const* pData) override
     {
-        enum { kResetMargins = 1000, kResetPeakMargin = 1002, kResetRMSMargin };
+        using enum LevelMeter::ECommand;
         if (m_pFX && (lCode == kResetMargins || lCode == kResetPeakMargin || lCode == kResetRMSMargin))
             ResetMargins(-1, lCode != kResetRMSMargin, lCode != kResetPeakMargin);
         CMeterShell::Notify(lCode, pData);

@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/metering/CorrelationMeterFX.h"
 #include "effects/metering/CorrelationPairs.h"
 #include "effects/metering/GonioMeterFX.h"
@@ -479,8 +480,7 @@ void CMultiMeterShell::OnReset()
         m_pCorrelation->Reset();
     m_pLevels->Reset();
     m_pLoudness->Reset();
-    constexpr long kNewsReset = 1009; // sent to editors
-    BroadcastNotification(kNewsReset, nullptr, false);
+    BroadcastNotification(DivazOzade::kNewsReset, nullptr, false);
 }
 
 // Sets how fast the editor's bars fall and how long their peaks stay
@@ -572,7 +572,7 @@ void const* CMultiMeterShell::OnGetProperty(void const* pID)
         pAnswer->Set(pKey, static_cast<KolxObject const*>(
                                static_cast<void const*>(VXPlugInUserDataCpp_Data(pBytes, unsigned(uSize)))));
     };
-    if (id.GetMainID() == 1000) { // points of a goniometer, which are answered only once
+    if (id.GetMainID() == DivazOzade::kGoniometer) {
         CGonioMeterFX* const p = id.GetSubID() != 0 && m_apGonios[1] ? m_apGonios[1].get() : m_apGonios[0].get();
         const long n = p ? p->GetXYPathNumPoints() : 0;
         if (n < 1)
@@ -580,7 +580,7 @@ void const* CMultiMeterShell::OnGetProperty(void const* pID)
         float* const pPath = p->GetXYPath(n);
         pAnswer->Put("NumPoints", KolxNumberWithLong(n));
         put("XYPath", pPath, size_t(n) * 8);
-    } else if (id.GetMainID() == 1001) {
+    } else if (id.GetMainID() == DivazOzade::kPairs) {
         pAnswer->Put("NumPairs", KolxNumberWithLong(m_Pairs.m_lCount));
         put("ChannelIDs", m_Pairs.m_auChannelIDs.data(), sizeof m_Pairs.m_auChannelIDs);
         put("CorrPairs", m_Pairs.m_aPairs.data(), sizeof m_Pairs.m_aPairs);
@@ -623,10 +623,7 @@ void const* CMultiMeterShell::GetSyncValueInfo(void const* pID)
 
 void CMultiMeterShell::Notify(long lCode, void const* pData)
 {
-    enum {
-        kRefresh = 1000, kResetAll, kResetPeakMargin, kResetPeakHold, kResetCorrelation, kResetAnalyzer, kHostResumes,
-        kResetRMSMargin, kRestartLoudness, kResetPeak = 1010
-    };
+    using enum DivazOzade::ECommand;
     if (!m_pLevels || lCode < kRefresh || lCode > kResetPeak || lCode == kResetPeak - 1)
         return CMeterShell::Notify(lCode, pData);
     const long lChannel = KolxCast<__KolxNumber>(pData) ? LongFromKolxNumber(pData) : -1;
@@ -649,7 +646,7 @@ void CMultiMeterShell::Notify(long lCode, void const* pData)
             m_pCorrelation->ResetHold();
         break;
     case kResetAnalyzer: m_pAnalyzer->PeakHoldReset(); break;
-    case kHostResumes: // after a pause
+    case kHostResumes:
         m_pLevels->ResetNoProcess();
         if (m_pCorrelation)
             m_pCorrelation->ResetNoProcess();

@@ -1,4 +1,5 @@
 // Stereo Spread
+#include "effects/EffectProperties.h"
 #include "effects/mixing/StereoSpread.h"
 #include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
@@ -70,10 +71,9 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
-    // An editor asks for the curve and gets it at its next idle call
     void SetProperty(void const* pID, void const* pValue) override
     {
-        if (VXPropertyIDCpp(pID).GetMainID() != kCurveProperty)
+        if (VXPropertyIDCpp(pID).GetMainID() != kCurve)
             return CPlugInShell::SetProperty(pID, pValue);
         const VXPlugInUserDataCpp_Data data(pValue);
         if (data.GetBytes() && data.GetLength() >= sizeof m_Request)
@@ -82,7 +82,7 @@ public:
     void UserIdle() override;
 
 private:
-    static constexpr long kCurveProperty = 1000;
+    using enum StereoSpread::EProperty;
     struct TRequest
     {
         int32_t m_iWidth, m_iHeight, m_iWanted;
@@ -107,8 +107,8 @@ void CStereoSpreadShell::UserIdle()
     vData[0] = vData[2] = m_Request.m_iWidth;
     vData[1] = m_Request.m_iHeight;
     DrawCurve(vData.data() + 3);
-    BroadcastPropertyChange(MakePropertyID(kCurveProperty),
-                            VXPlugInUserDataCpp_Data(vData.data(), unsigned(4 * vData.size())), false);
+    BroadcastPropertyChange(MakePropertyID(kCurve), VXPlugInUserDataCpp_Data(vData.data(), unsigned(4 * vData.size())),
+                            false);
 }
 
 // A wave that leans to one side and the other as often as the bands do, and runs out beyond them

@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/dynamics/SideChainLayouts.h"
 #include "effects/modulation/FrequencyShifter.h"
 #include "effects/modulation/ModulationBaseShell.h"
@@ -18,7 +19,6 @@ enum EShifterParam : int {
     kEnvRelease, kTitleLfo, kLfoOn, kLfoSync, kLfoRate, kLfoSymmetry, kLfoSmoothing, kTitleDelay, kDelayMix, kDelaySync,
     kDelayTime, kLowCut, kHighCut, kNumParams
 };
-enum EShifterProperty : long { kShownShift = 1000, kShownLfo, kShownLevel };
 } // namespace
 
 static constexpr char kFollowerPath[] = "Envelope Follower", kLfoPath[] = "LFO", kDelayPath[] = "Delay";
@@ -199,7 +199,6 @@ public:
         return bDone;
     }
 
-    // Editors show the shift in Hertz, the LFO's shape, and the envelope's level
     void SetProperty(void const* pID, void const*) override
     {
         if (VXPropertyIDCpp(pID).GetMainID() == kShownLfo)
@@ -220,6 +219,8 @@ public:
     }
 
 private:
+    using enum Swiveler::EProperty;
+
     void ShowLfo()
     {
         constexpr int32_t kPoints = 300;

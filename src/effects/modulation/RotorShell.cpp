@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "framework/PlugInShell.h"
 #include "instruments/organ/rotary/LeslieFX.h"
 #include "params/CTRLMenu.h"
@@ -11,7 +12,7 @@ enum ERotorParam : long {
     kHornWidth, kDrumMic, kDrumWidth, kBalance, kNumParams = 19
 };
 } // namespace
-static constexpr long kRotorState = 1000; // property: four floats, see CLeslie::TRotorState
+using RotorCabinet::kRotorState;
 
 static constexpr TParamRow kParams[] = {
     { kSpeed,       EParamKind::Menu,   "Rotor Speed",     "Rotor Speed",   "", 0, 0,   0,   0,    "%f", { .menu = { { "Slow" }, { "Brake" }, { "Fast" } } } },

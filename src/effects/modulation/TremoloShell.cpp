@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/modulation/DEPTranslateSync.h"
 #include "effects/modulation/ModulationBaseShell.h"
 #include "effects/modulation/TremoloGraph.h"
@@ -12,7 +13,6 @@ namespace {
 enum ETremoloParam : int {
     kDepth = 1, kRate, kSymmetry, kSmoothing, kStereoPhase, kPhaseMode, kOffset, kRandomSeed, kSync, kNumParams
 };
-enum ETremoloProperty : long { kGraph = 1000, kNumChannels };
 } // namespace
 
 static constexpr TParamRow kParams[] = {
@@ -102,7 +102,7 @@ public:
     }
     void Notify(long lCode, void const* pData) override
     {
-        if (lCode != kGraph)
+        if (lCode != kAskGraph)
             return CPlugInShell::Notify(lCode, pData);
         const VXPlugInUserDataCpp_Data data(pData);
         int32_t iPoints = 0;
@@ -122,6 +122,9 @@ protected:
     CTremoloBaseShell(char const* pName, EPlugInID eID) : CModulationBaseShell(pName, nullptr, eID, 0) {}
 
 private:
+    using enum Tremolo::EProperty;
+    using enum Tremolo::ECommand;
+
     CTremolo::TSettings Settings() const
     {
         return { .m_fDepth = CtrlValue(kDepth),

@@ -9,35 +9,6 @@ inline namespace vxdsp {
 
 using C = CCTRLController;
 
-namespace {
-enum EBoardProperty : long {
-    kCanDelete = 1000,
-    kCanInsert,
-    kCanInsertCopy,
-    kCanMove,
-    kCanReplace,
-    kCanReplaceWithCopy,
-    kHasPedal,
-    kTypeInSlot,
-    kMixerOf,
-    kSplitterOf,
-    kSelected,
-    kDescription,
-    kImportName,
-    kImportType = 1014,
-    kBusParam,
-    kIOParam,
-    kHasPedalToo,
-    kUsesBusB,
-    kInSection,
-    kCanMoveSplitter,
-    kPedalInfo,
-    kPedalEditor,
-    kOwnType = 1024,
-    kVisible
-};
-} // namespace
-
 void const* CPedalBoardShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
@@ -122,7 +93,6 @@ void CPedalBoardShell::SetProperty(void const* pID, void const* pValue)
 
 void CPedalBoardShell::Notify(long lCode, void const* pData)
 {
-    enum { kTryBegins = 1002, kTryEnds };
     if (lCode == kTryBegins)
         SnapshotStateAtSelection();
     else if (lCode == kTryEnds)

@@ -27,6 +27,37 @@ class CCTRLMenu;
 class CPedalBoardShell final : public CPlugInShell
 {
 public:
+    // Properties of Pedalboard. Most are for a slot, a place in the chain: it is the identifier's custom data.
+    enum EBoardProperty : long {
+        kCanDelete = 1000,
+        // Whether a pedal fits there. Custom data: "destIndex", the slot; "type" for a new pedal, else "sourceIndex"
+        kCanInsert,
+        kCanInsertCopy,
+        kCanMove,
+        kCanReplace,
+        kCanReplaceWithCopy,
+        kHasPedal,
+        kTypeInSlot,        // an ESBBaseStompBoxType
+        kMixerOf,           // the slot of the mixer that a splitter has
+        kSplitterOf,        // and the other way round
+        kSelected,          // the slot; can be set
+        kDescription,       // a text about a type, which is the custom data
+        kImportName,        // of the board whose pedals can be taken over
+        kImportType = 1014, // of its pedals, by slot
+        kBusParam,          // the parameter that chooses the slot's bus; 0: none
+        kIOParam,           // the parameter for its channels
+        kHasPedalToo,
+        kUsesBusB,        // whether the board has a splitter
+        kInSection,       // whether the slot is between splitter and mixer
+        kCanMoveSplitter, // custom data: "splitterIndex" and "targetIndex"
+        kPedalInfo,       // "type", "name" and "visible"
+        kPedalEditor,
+        kOwnType = 1024, // of the pedal, also of a splitter or mixer; -2: none
+        kVisible         // can be set for splitters
+    };
+    enum ECommand : long { kTryBegins = 1002, kTryEnds }; // the selected pedal then is as it was
+    enum ENotification : long { kImportBegins = 10, kImportChanged = 11, kBoardChanged = 1000, kLayoutChanged }; // news
+
     static constexpr long kMaxSlots = 14, kMacros = 8, kPool = 10;
     enum EParam : int {
         kPoolFilter = 2,
@@ -162,8 +193,6 @@ public:
     void* GetEditorViewControllerWithView(void* pView) override;
 
 private:
-    enum ENotification : long { kImportBegins = 10, kImportChanged = 11, kBoardChanged = 1000, kLayoutChanged };
-
     struct TModule
     {
         ESBBaseStompBoxType m_eType = ESBBaseStompBoxType(-1);

@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/pitch/DezodArirection.h"
 #include "effects/pitch/ScaleMenu.h"
 #include "framework/MeterInfo.h"
@@ -267,7 +268,7 @@ public:
     }
 
 private:
-    static constexpr long kNotes = 1000;
+    using enum RizozEridaredev::EProperty;
     enum : unsigned { kDeviation = 0, kCurrentNote = 16 }; // live values, two of each
     static constexpr char const* kLimitedToKey = "EnhancePitchIsLimitedToKey";
     static constexpr long kQuiet = C::kSnap | C::kFilter; // tells neither rules nor the host

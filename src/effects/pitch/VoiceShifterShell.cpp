@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/pitch/VoiceShifter.h"
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
@@ -126,7 +127,7 @@ public:
         return 0;
     }
 
-    void UserIdle() override // the note that is sung, in tenths of a semitone above A 0
+    void UserIdle() override
     {
         if (!m_pFX)
             return;
@@ -137,7 +138,7 @@ public:
     }
 
 private:
-    static constexpr long kNewsNote = 1000; // to editors
+    using enum VezovUdudarerire::ENews;
     static constexpr int kNoNote = std::numeric_limits<int>::min();
 
     const bool m_bInstrument;

@@ -17,10 +17,11 @@ class CLiveRemixerShell final : public CPlugInShell
 public:
     using enum Tumble::ERemixParam;
 
+    // Properties of Tumble FX
     enum EProperties : long {
         // Whether it sounds; GetProperty doesn't tell
         kPropTouchL = 1000, kPropTouchR, kPropTouchVertical1, kPropTouchVertical2,
-        kPropGridL, kPropGridR, // of the effect that the pad shows
+        kPropGridL, kPropGridR, // "Columns" of the effect that the pad shows; without them it has no grid
         kPropMotionMaster, // the user whose motions count; -1: none
         kPropAnyMotion
     };

@@ -11,6 +11,12 @@ inline namespace vxdsp {
 class CMurmurShellBasis : public CPlugInShell
 {
 public:
+    // Properties of Murmur 20 TrackOscillator and Murmur 20 PolySynth
+    enum EOwnProperty : long {
+        // Five floats: positions of the lowest and highest frequency, from 0 to 1; number of bands, shift, stretch
+        kBandsProperty = 1000
+    };
+
     // places: in the settings, by parameter; 0: none
     CMurmurShellBasis(char const* pName, char const* pShortName, char const* pMenuName, std::span<uint8_t const> places)
         : CPlugInShell(pName, pShortName, pMenuName, 0), m_Places(places)
@@ -28,9 +34,6 @@ protected:
     CMurmur::TSettings VocoderSettings() const;
 
     virtual CMurmur* Vocoder() { return nullptr; } // null: the plug-in has none
-    // The data from which editors draw the bands: the frequencies' fader positions from 0 to 1, the values of bands,
-    // shift and stretch
-    static constexpr long kBandsProperty = 1000;
     void const* BandsProperty(int iLow, int iHigh, int iBands, int iShift, int iStretch) const;
     void OfferFreeRatesOnly(std::initializer_list<int> rates); // if the host has no tempo
 

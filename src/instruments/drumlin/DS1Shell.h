@@ -24,6 +24,63 @@ bool DS1SequencerActive(void const* pData, long lSize);
 class CDS1Shell final : public CPlugInShell
 {
 public:
+    // Properties of Drumlin. Sub-identifiers are drums, from 0 to 24.
+    enum EOwnProperty : long {
+        // Graphs of the shown drum, with 60 floats from -0.5 to 0.5. All but the sample's have two numbers: while steps
+        // are edited, PropertyChanged tells the second one, and both hold the graph of the selected step.
+        kPropFirstGraph = 1000,
+        kPropOsc1Graph = kPropFirstGraph,
+        kPropFMGraph = 1002,
+        kPropOsc2Graph = 1004,
+        kPropSampleHighest = 1006, // 200 floats from 0 to 1
+        kPropSampleLowest,         // from -1 to 0
+        kPropLfo1Graph,
+        kPropLfo2Graph = 1010,
+        kPropEQ1Graph = 1012, // of one band: 50 floats; 0.25 is 18 dB
+        kPropEQ2Graph = 1014,
+        kPropEQGraph = 1016, // of both
+        kPropLastGraph = 1017,
+
+        kPropStepLight,        // the step that plays, -1: none; only comes with PropertyChanged
+        kPropFlagsOfSecondKit, // whether PropertyChanged tells the second kit's flags. Can be set.
+        kPropShownDrum,        // can be set
+        kPropCopySource,       // a drum, can be set
+        // Dragging: set kPropDragPhase to 0 (test), 2 (enter) or 1 (drop), then one of the next. After a test,
+        // kPropDropAccepted answers.
+        kPropDropAccepted,
+        kPropDragPhase,
+        kPropDragSample,    // the URL of a sound file, for the shown drum
+        kPropDragSecondKit, // the URL of a kit
+        kPropCoveredDrums,  // a bit for each drum that the kit has which enters; only comes with PropertyChanged
+        kPropDragDrum,      // a CDrumlinUserData_VoiceDragData; reading it answers that of a drum
+        kPropDragKit,       // the URL of a kit
+
+        kPropSecondKitDrum, // as kPropDragDrum, to read
+        kPropSecondKitName, // of a drum
+        kPropSounds,        // whether a drum sounds
+        kPropRowFlag,       // of a drum in the selected pattern: see CDS1Seq::GetSeqFlag
+        kPropSecondKitRowFlag,
+        kPropPatternEvents, // int32s: see CDS1Seq::GetAllEvents
+        kPropClipboardName, // set to the name of the drum that was copied
+        kPropStepMuted,     // whether a parameter that steps move is muted, beside the selected one
+        kPropStepSoloed,
+        kPropNumOffsets, // parameters that steps move
+        kPropOffsetsSet, // whether they move the selected one
+        kPropModifiers,  // set to the modifier keys that are held
+        kPropReserved,
+        kPropKitBanks // further banks of 25 drums in the kit that was loaded last
+    };
+    enum ECommand : long {
+        kPad = 1001, // "voiceID", a drum, and "pressed": plays it
+        kSecondKitPad,
+        kOffersPaste, // whether the menu "Action" has "Paste Voice"
+        kHidesPaste,
+        kDropEnded, // the property that was set
+        kDropLeft,
+        kNamed // a drum whose name the user has edited
+    };
+    enum ENews : long { kNewsSettingLoaded = 1000 };
+
     using enum DS1::EDS1Param;
 
     CDS1Shell();
@@ -103,35 +160,6 @@ private:
     static constexpr long kRestingAction = 39;            // the entry on which "Action" rests
     static constexpr long kBuiltInSound = Place::kSample; // a drum's parameter; it only shows the sound
     static constexpr long kSamplePreset = 10;             // the start drum for drums that play a file
-    enum EOwnProperty : long {
-        kPropFirstGraph = 1000,
-        kPropLastGraph = 1017,
-        kPropStepLight,
-        kPropFlagsOfSecondKit,
-        kPropShownDrum,
-        kPropCopySource,
-        kPropDropAccepted,
-        kPropDragPhase,
-        kPropDragSample,
-        kPropDragSecondKit,
-        kPropCoveredDrums,
-        kPropDragDrum,
-        kPropDragKit,
-        kPropSecondKitDrum,
-        kPropSecondKitName,
-        kPropSounds,
-        kPropRowFlag,
-        kPropSecondKitRowFlag,
-        kPropPatternEvents,
-        kPropClipboardName,
-        kPropStepMuted,
-        kPropStepSoloed,
-        kPropNumOffsets,
-        kPropOffsetsSet,
-        kPropModifiers,
-        kPropReserved,
-        kPropKitBanks
-    };
     // How parameters are set
     static constexpr long kFully = CCTRLController::kModeHostText; // as if the user had done it
     static constexpr long kIfMoved = CCTRLController::kModeHost;

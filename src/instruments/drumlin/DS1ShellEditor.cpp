@@ -16,7 +16,6 @@ using V = CDS1Voice;
 
 namespace {
 enum EDragPhase : long { kTest, kDrop, kEnter };
-enum ENews : long { kPad = 1001, kSecondKitPad, kOffersPaste, kHidesPaste, kDropEnded, kDropLeft, kNamed };
 static constexpr unsigned long kLeavesEditMode = 24; // modifier keys, as long as they are held
 
 // Graphs of a drum. m_bSteps: in edit mode the graph is that of the selected step, and editors are told of the next
@@ -28,16 +27,16 @@ struct TGraph
 };
 } // namespace
 static constexpr TGraph kGraphs[] = {
-    { 1000, V::kGraphOsc1,   0, true },
-    { 1002, V::kGraphFM,     0, true },
-    { 1004, V::kGraphOsc2,   0, true },
-    { 1006, V::kGraphSample, 0, false },
-    { 1007, V::kGraphSample, 1, false },
-    { 1008, V::kGraphLfo1,   0, true },
-    { 1010, V::kGraphLfo2,   0, true },
-    { 1012, V::kGraphEQ,     0, true },
-    { 1014, V::kGraphEQ,     1, true },
-    { 1016, V::kGraphEQ,     2, true },
+    { CDS1Shell::kPropOsc1Graph, V::kGraphOsc1, 0, true },
+    { CDS1Shell::kPropFMGraph, V::kGraphFM, 0, true },
+    { CDS1Shell::kPropOsc2Graph, V::kGraphOsc2, 0, true },
+    { CDS1Shell::kPropSampleHighest, V::kGraphSample, 0, false },
+    { CDS1Shell::kPropSampleLowest, V::kGraphSample, 1, false },
+    { CDS1Shell::kPropLfo1Graph, V::kGraphLfo1, 0, true },
+    { CDS1Shell::kPropLfo2Graph, V::kGraphLfo2, 0, true },
+    { CDS1Shell::kPropEQ1Graph, V::kGraphEQ, 0, true },
+    { CDS1Shell::kPropEQ2Graph, V::kGraphEQ, 1, true },
+    { CDS1Shell::kPropEQGraph, V::kGraphEQ, 2, true },
 };
 static constexpr long kPoints[V::kNumGraphs] = { 60, 60, 60, 60, 200, 60, 60, 60, 50 };
 

@@ -147,7 +147,6 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
     m_bLetsKeysGo = true;
     m_pEngine->Reset();
     ForgetNews();
-    constexpr long kNewsSettingLoaded = 1000; // to editors
     BroadcastNotification(kNewsSettingLoaded, nullptr, false);
     TellHostOfAll();
     TellUnreadableFiles(m_pFiles->GetUnreadable()); // last, because the program may go on and save meanwhile

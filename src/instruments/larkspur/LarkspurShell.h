@@ -19,6 +19,17 @@ class CDEPValueString;
 class CLarkspurShell final : public CPlugInShell
 {
 public:
+    // Properties of Larkspur
+    enum EOwnProperty : long {
+        kLfoGraph = 1000, // a cycle: 193 floats from -1 to 1
+        kVibratoGraph,
+        kTableName,          // set to the name that kAskTableName asks for: saves the wavetable
+        kSoundFile,          // set to the URL of a sound file: makes a wavetable of it
+        kTemporarySoundFile, // the same, and deletes the file
+        kMessage             // "title" and "info", texts for the user; only comes with PropertyChanged
+    };
+    enum ENews : long { kAskTableName = 1000 }; // with a name that is free
+
     using enum Larkspur::ELarkspurParam;
 
     CLarkspurShell();
@@ -69,7 +80,6 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:
-    enum EOwnProperty : long { kLfoGraph = 1000, kVibratoGraph, kTableName, kSoundFile, kTemporarySoundFile, kMessage };
     using TTable = KolxRef<__KolxDictionary const>; // as it is stored
 
     void AddTargetMenus();

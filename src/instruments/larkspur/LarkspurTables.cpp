@@ -226,7 +226,6 @@ void CLarkspurShell::DoTableAction(int iAction)
         const std::string sName = m_Library.FreeName(SelectedTableName());
         m_pToSave = m_pPlayed;
         m_sNewName.clear();
-        constexpr long kAskTableName = 1000;
         BroadcastNotification(kAskTableName, KolxAdopt(KolxStringCreate(sName)).Get(), false);
     } else if (iAction == kDelete && SelectedTables() == kUserTables) {
         const std::string sName = SelectedTableName();

@@ -22,6 +22,13 @@ enum EParam : int {
 class CMinnowShell final : public CPlugInShell
 {
 public:
+    // Properties of Drum Synth
+    enum EOwnProperty : long { kKnobNames = 1000 }; // eight texts
+    enum ECommand : long {
+        kPreview = 1010, // with any data: plays the drum; without: ends it
+        kIcon            // the number that GetIconId answers from now on
+    };
+
     CMinnowShell();
     ~CMinnowShell() override { ClearDependencies(); }
 
@@ -75,8 +82,6 @@ private:
     static constexpr long Knob(long m) { return kFirstKnob + kKnobParams * m; }
     static constexpr long kVolumeKnob = kKnobs - 1;
     static constexpr float kVolumeAttribute = 41.0f; // always that of the last knob: settings are recognised by it
-    enum EOwnProperty : long { kKnobNames = 1000 };
-    enum ENews : long { kPreview = 1010, kIcon }; // from editors
     using TKnobValues = std::array<float, kKnobs>;
 
     // Only one thread at a time moves the drum's parameters, the holder. Whoever makes a CHold waits until it is free.

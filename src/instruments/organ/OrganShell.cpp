@@ -90,8 +90,6 @@ public:
     }
 
 private:
-    enum EOwnProperty : long { kLowerPositions = 1000, kUpperPositions, kNotes = 1003, kRotors };
-
     void AddRules();
     void SetPaths();
     void ShowCabinetControls();
@@ -284,7 +282,6 @@ void const* COrganShell::OnGetProperty(void const* pID)
     return KolxLendRef(std::move(pPositions));
 }
 
-// Takes keys and what happens to them: the message's kind, and a manual in the lower four bits
 void COrganShell::SetProperty(void const* pID, void const* pValue)
 {
     if (VXPropertyIDCpp(pID).GetMainID() != kNotes)

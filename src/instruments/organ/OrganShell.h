@@ -11,6 +11,14 @@ inline namespace vxdsp {
 class COrganShellBase : public CPlugInShell
 {
 public:
+    // Properties of Heirloom B3
+    enum EOwnProperty : long {
+        kLowerPositions = 1000, // of the nine drawbars, from 0 to 8; sub-identifier: the preset, from 0 to 12
+        kUpperPositions,
+        kNotes = 1003, // set to what happens to keys: 0x90 (pressed) or 0x80, plus the manual, an organ::EManual
+        kRotors        // four floats: see CLeslie::TRotorState; only comes with PropertyChanged
+    };
+
     using enum organ::EOrganParam;
 
     using CPlugInShell::CPlugInShell;

@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "framework/PlugInShell.h"
 #include "instruments/testosc/TestOscillator.h"
 #include "params/ScaleControllers.h"
@@ -11,7 +12,9 @@ inline namespace vxdsp {
 using C = CCTRLController;
 using O = CTestOscillator;
 
-enum : int { kNumParams = O::kDecorrelated + 1, kPropSweepFrequency = 1000 };
+using enum TestOscillator::EProperty;
+
+static constexpr int kNumParams = O::kDecorrelated + 1;
 
 static constexpr TParamEntry kWaveforms[] = {
     { "Sine" }, { "White Noise", 1, "White" }, { "Pink Noise", 2, "Pink" }, { "Square", 3, "Sq" }, { "Dirac" }
@@ -94,11 +97,11 @@ public:
     void UserIdle() override
     {
         if (HasPlugInUser() && CtrlGetFaderPosIntern(O::kSweep) > 0)
-            BroadcastPropertyChange(MakePropertyID(kPropSweepFrequency), nullptr, false);
+            BroadcastPropertyChange(MakePropertyID(kSweepFrequency), nullptr, false);
     }
     void const* OnGetProperty(void const* pID) override
     {
-        if (VXPropertyIDCpp(pID).GetMainID() != kPropSweepFrequency)
+        if (VXPropertyIDCpp(pID).GetMainID() != kSweepFrequency)
             return CPlugInShell::OnGetProperty(pID);
         const float fHertz = m_pFX ? m_pFX->GetSweepFrequency() : 0.0f;
         return VXPlugInUserDataCpp_Data(&fHertz, sizeof fHertz);

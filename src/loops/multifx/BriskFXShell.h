@@ -17,10 +17,15 @@ class CBriskFXShell final : public CZestBriskFXBaseShell
 public:
     class CDEPNormalize;
 
-    static constexpr long kPropOrder = 1014;
-    // Exchanged with editors. The data of kPatternTurned is a step modulator's number, of the others a name.
+    // Properties of Brisk FX
+    enum EProperty : long { kPropOrder = 1014 }; // names of the modules in their order; can be set
+    // To and from editors. The data of kPatternTurned is a step modulator's number, of the others a name.
     enum ENotifications : long {
-        kPatternTurned = 1000, kAskPatternName, kSavePattern, kAskFileName, kFileName
+        kPatternTurned = 1000, // to the plug-in: the user has turned steps
+        kAskPatternName,       // to the editor, which answers by kSavePattern
+        kSavePattern,
+        kAskFileName, // to the plug-in, which answers by kFileName, without characters that files can't have
+        kFileName
     };
 
     CBriskFXShell();

@@ -197,7 +197,8 @@ static constexpr TParamRow kEmitterParams[] = {
 static constexpr int kTargetMenus[] = { kLfo1Target, kLfo2Target, kEnvelopeTarget, kXTarget1,
                                         kYTarget1,   kXTarget2,   kYTarget2 };
 
-CZestFXShell::CZestFXShell() : CZestBriskFXBaseShell("Zest FX", "Zest FX", "Zest FX", kZestModules, 1000), m_Shown(this)
+CZestFXShell::CZestFXShell()
+    : CZestBriskFXBaseShell("Zest FX", "Zest FX", "Zest FX", kZestModules, kPropOrder), m_Shown(this)
 {
     SetPluginInfo(EPlugInID(288), kHasEditor | (m_bSimplifyPlugInsForSXdeskoOS ? long(kNotOffered) : 0L),
                   s_pMultiEffectsPath, nullptr);

@@ -11,6 +11,9 @@ class CZestFXShell final : public CZestBriskFXBaseShell
 public:
     using enum Zest::EZestParam;
 
+    // Properties of Zest FX
+    enum EProperty : long { kPropOrder = 1000 }; // names of the modules in their order; can be set
+
     CZestFXShell();
 
     tIOConfig const* const* GetIOConfigList() const override;

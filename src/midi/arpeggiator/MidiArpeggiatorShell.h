@@ -21,11 +21,26 @@ class CMidiArpeggiatorShell final : public CMidiPlugInShell
 public:
     using enum Arpeggiator::EArpeggiatorParam;
 
+    // Properties of Arpeggiator
     enum EProperty : long {
-        kPropPattern = 1000, kPropRemoteKeys, kPropPatternName, kPropArpeggioRegion, kPropHasArpeggio,
-        kPropCollectedRegion, kPropHasCollected, kPropPitches, kPropKeyRanges
+        kPropPattern = 1000, // "ActiveSteps"; "Steps", with "Type", "Length" and "Velocity" each. Can be set.
+        kPropRemoteKeys,     // what the keys of the remote range do, an ERemoteKey each. Can be set.
+        kPropPatternName,    // set to the name that kNewsPatternName asks for: saves the pattern
+        // A cycle of notes to be dragged into the song: "Samplerate", "Tempo", "Regionlength" in frames; "Events", with
+        // "Pos" and "Length" in frames, and the bytes of the note-on from "MB0" to "MB3"
+        kPropArpeggioRegion,
+        kPropHasArpeggio,     // whether there is one
+        kPropCollectedRegion, // the same of the notes as they were entered
+        kPropHasCollected,
+        kPropPitches,  // a __KolxSet of the keys that it plays
+        kPropKeyRanges // set to the four parameters of both key ranges at once
     };
-    enum ENews : long { kNewsStep = 1000, kNewsPatternName, kNewsPlaybackStarted, kNewsVelocity };
+    enum ENews : long {
+        kNewsStep = 1000, // that plays; -1: none
+        kNewsPatternName, // with a proposal
+        kNewsPlaybackStarted,
+        kNewsVelocity // of the step, from 0 to 1; -1: none
+    };
 
     CMidiArpeggiatorShell();
 

@@ -51,7 +51,6 @@ long SampleQuasarShell::CtrlGetFaderPosition(long id)
 
 void SampleQuasarShell::CtrlSetFaderPosition(long id, long lPosition, EventSource eSource)
 {
-    constexpr long kLoopHandleMoved = 1017;
     if (m_pPreset && In(id, kContrl1, kContrl8) && (eSource == kSourceMirror || eSource == kSourceUser) &&
         Preset()->quick.PlayMode == kQuickLoop)
         broadcastNotification(kLoopHandleMoved);
@@ -342,20 +341,6 @@ void SampleQuasarShell::OpenChangeGroup(char const* pName)
 
 void SampleQuasarShell::Notify(long lCode, void const* pData)
 {
-    enum : long {
-        kNoteOnDisplay = 1000,
-        kClear,
-        kClearSources,
-        kSourceCommand = 1007,
-        kClearMotion = 1009,
-        kClearPartOfMotion,
-        kClearMotionToo = 1012,
-        kDeriveTempo,
-        kNothing,
-        kOpenGroup,
-        kCloseGroup,
-        kHostCommand = 1018
-    };
     const auto change = Change();
     SampleQuasarPreset* const pPreset = Preset();
     const auto tellAll = [this] { BroadcastPropertyChange(MakePropertyID(kPropAll), nullptr, false); };

@@ -17,7 +17,6 @@ using namespace BassAmp2;
 
 using C = CCTRLController;
 static constexpr uint32_t kMobileTag = SettingTag("ZIDe"), kCompressorTag = SettingTag("UCMP");
-static constexpr long kMeterProperty = 1000;
 static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29 };         // for the speaker menu's first six entries
 static constexpr float kNone = std::numeric_limits<float>::quiet_NaN(); // no value waits
 
@@ -312,7 +311,6 @@ void CBassAmp2Shell::UserIdle()
         BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
 }
 
-// The editor's meter: 0 while the compressor is off, 1 without compression, 2 at 10 dB
 void const* CBassAmp2Shell::OnGetProperty(void const* pID)
 {
     if (VXPropertyIDCpp(pID).GetMainID() != kMeterProperty)

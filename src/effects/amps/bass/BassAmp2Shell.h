@@ -10,6 +10,11 @@ inline namespace vxdsp {
 class CBassAmp2Shell final : public CPlugInShell, public CTimedIdleClient
 {
 public:
+    // Properties of Bass Amp Jigsaw
+    enum EOwnProperty : long {
+        kMeterProperty = 1000 // a float. 0: the compressor is off, 1: it does nothing, 2: it takes 10 dB or more away
+    };
+
     CBassAmp2Shell();
     ~CBassAmp2Shell() override { UnregisterFromTimedIdle(); }
 

@@ -18,20 +18,21 @@ struct TVariEQModel
     float m_fGridFrom, m_fGridTo;
 };
 
-// Properties that the editor reads; none can be set
+// Properties of Channel EQ, Linear Phase EQ and Track EQ. None can be set. Positions go from 0 to 1.
 enum EVariEQProperty : long {
-    kEQPropAllCurves = 1000, // dictionary of all kEQPropCurve, by their sub-identifiers
-    kEQPropCurve,            // sub-identifier: a band, or CVariEQBaseShell::EPath
-    kEQPropFreqGrid,
-    kEQPropLevelGrid,
+    kEQPropAllCurves = 1000, // all kEQPropCurve by their sub-identifiers
+    kEQPropCurve,            // a curve; sub-identifier: a band, or CVariEQBaseShell::EPath
+    kEQPropFreqGrid,         // kEQPropFreqGridLines and kEQPropFreqLabels by their identifiers
+    kEQPropLevelGrid,        // kEQPropLevelGridLines and both labels by their identifiers
+    // Lines by Hz or dB: "position"; "priority": 0 for the most important ones; "weight": 2 for 0 dB, 1 for thick lines
     kEQPropFreqGridLines,
     kEQPropLevelGridLines,
-    kEQPropFreqLabels,
-    kEQPropGainLabels,
-    kEQPropAnalyzerLabels,
-    kEQPropZeroDBRelY,
-    kEQPropFreqRange,
-    kEQPropBandDefaultFreqs
+    kEQPropFreqLabels,      // "text" and "lineTag", the line's Hz
+    kEQPropGainLabels,      // "text" and "lineTag", the line's dB
+    kEQPropAnalyzerLabels,  // 13 of them, from below: "text" and "labelIndex"
+    kEQPropZeroDBRelY,      // position of 0 dB
+    kEQPropFreqRange,       // "min" and "max" in Hz
+    kEQPropBandDefaultFreqs // Hz by parameter
 };
 
 // Base of the channel equaliser's plug-ins, with the editor's graph. Parameters, settings, graph and properties are

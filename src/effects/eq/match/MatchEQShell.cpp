@@ -351,7 +351,6 @@ void CMatchEQShell::OnIdle()
     }
     if (m_bActionsChanged.Take())
         AllowActions();
-    constexpr long kNewsModificationCleared = 1002; // sent to editors
     if (m_pFX->TakeModificationCleared())
         BroadcastNotification(kNewsModificationCleared, nullptr, false);
 }

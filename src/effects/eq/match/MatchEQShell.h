@@ -14,6 +14,28 @@ public:
     using enum MatchEQ::EMatchEQView;
     using enum MatchEQ::EMatchEQSpectrumAction;
 
+    // Properties of Match EQ. Positions and heights go from 0 to 1.
+    enum EProperty : long {
+        kGridX = 1000, // "lines" by Hz, with "coPosition"; "labels": "text" and "lineID"
+        kGridY,        // the same by dB; "labelGroupID": "gain" or "analyzer"
+        // By channel, 100 floats for each decade from 20 Hz on. Heights, 60 dB in all; those of kModificationGraph and
+        // kFilterGraph count from the middle. Linked channels have one filter: the first.
+        kAnalyzerGraph,
+        kReferenceGraph,
+        kCurrentGraph,
+        kModificationGraph, // the bell that the mouse draws
+        kFilterGraph,
+        kAllGraphs,         // those that are new, by their numbers
+        kReferenceProgress, // of reading a sound file: "active"; "value" from 0 to 1; "name"
+        kCurrentProgress,
+        kReferenceFile, // set to the URL of a sound file: takes its spectrum
+        kReferenceFileToDelete,
+        kCurrentFile,
+        kCurrentFileToDelete,
+        kHostState // CHost::GetHostState
+    };
+    enum ENews : long { kNewsModificationCleared = 1002 };
+
     CMatchEQShell();
     ~CMatchEQShell() override;
 
@@ -48,23 +70,6 @@ public:
 private:
     using M = CMatchEQFX;
     enum EPart : unsigned { kParameters = 1, kReferencePart = 2, kCurrentPart = 4, kModificationPart = 8, kAll = 15 };
-    enum EProperty : long {
-        kGridX = 1000,
-        kGridY,
-        kAnalyzerGraph,
-        kReferenceGraph,
-        kCurrentGraph,
-        kModificationGraph,
-        kFilterGraph,
-        kAllGraphs,
-        kReferenceProgress,
-        kCurrentProgress,
-        kReferenceFile,
-        kReferenceFileToDelete,
-        kCurrentFile,
-        kCurrentFileToDelete,
-        kHostState
-    };
 
     void AddFrequency(int iIndex, float fPreset, char const* pName, char const* pShortName, int iFlags,
                       char const* pMin, char const* pMax);

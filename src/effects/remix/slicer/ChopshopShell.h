@@ -17,8 +17,10 @@ class CDEPValueString;
 class ChopshopShell final : public CPlugInShell
 {
 public:
+    // Properties of Chopshop
     enum EProperties : long {
-        kPropInputTime = 1001, kPropRepetitions, kPropVolume, kPropFilter, kPropPan, // lists of {"y": floats}, by slice
+        // By slice: "y", floats from 0 to 1, of which the whole loop has 800
+        kPropInputTime = 1001, kPropRepetitions, kPropVolume, kPropFilter, kPropPan,
         kPropInputSound, kPropOutputSound                       // the address of floats, and how many there are
     };
     // What editors ask for: with dictionaries of these values

@@ -1,3 +1,4 @@
+#include "effects/EffectProperties.h"
 #include "effects/reverb/classic/Grotto.h"
 #include "effects/reverb/classic/ReverbBaseShell.h"
 
@@ -102,7 +103,7 @@ public:
     }
 
 private:
-    static constexpr long kEnvelope = 1000;
+    using enum Grotto::EProperty;
 
     CGrotto::TSettings Settings() const
     {

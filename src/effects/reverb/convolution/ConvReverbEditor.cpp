@@ -132,8 +132,7 @@ void const* CConvReverbShell::OnGetProperty(void const* pID)
     const VXPropertyIDCpp id(pID);
     switch (id.GetMainID()) {
     case kPropMode: return KolxLend(KolxNumberWithLong(IsSampled() ? 0 : 1));
-    case kPropSoundField: // 1: one is played, 2: a response for each source
-        return KolxLend(KolxNumberWithLong(m_News.m_bSoundField ? 1 : m_News.m_bPerSource ? 2 : 0));
+    case kPropSoundField: return KolxLend(KolxNumberWithLong(m_News.m_bSoundField ? 1 : m_News.m_bPerSource ? 2 : 0));
     case kPropFile: {
         const TDictionary file = NewDictionary();
         file->Put("fileName", KolxStringCreate(m_sFileName));
@@ -191,10 +190,6 @@ void CConvReverbShell::EnableMenuEntry(__KolxDictionary const& entry)
 
 void CConvReverbShell::Notify(long lCode, void const* pData)
 {
-    enum ECommand : long {
-        kSettingBegins = 2, kSettingEnds = 3, kEnableEntry = 1000, kResetOneEnvelope = 1004, kResetAllEQ = 1005,
-        kBusy = 1008, kOrderVolume = 1011, kOrderFilter = 1012, kShowFrequencies = 1015
-    };
     if (!m_pFX)
         return CPlugInShell::Notify(lCode, pData);
     switch (lCode) {

@@ -14,6 +14,51 @@ class CConvReverbShell final : public CPlugInShell
 public:
     using enum ConvReverb::EConvParam;
 
+    // Properties of Space Jigsaw
+    enum EProperty : long {
+        kPropMode = 1000,  // 0: a recorded response, 1: a synthesised one. Can be set.
+        kPropSoundField,   // 1: a sound field is played, 2: each source has a response of its own, 0: neither
+        kPropFile,         // "fileName"; "fileLength" in s; "fileMode", a text about its channels
+        kPropOpen,         // set to the URL of a sound file: plays it
+        kPropEQResponse,   // as kPropEQCurve, but 202 doubles for x, then 202 for y, from -1 to 1
+        kPropProgress,     // from 0 to 1 while a response is made, else 0
+        kPropReverse,      // whether it is played backwards
+        kPropLength,       // of the response, s
+        kPropCrossover,    // Hz
+        kPropEQCurves,     // all kPropEQCurve by their sub-identifiers
+        kPropEQCurve,      // a curve from -24 to 24 dB; sub-identifier: a band, or -1 for all together
+        kPropVolume,       // a curve; sub-identifier 0: the attack, 1: the decay, each from 0 to 1
+        kPropFilter,       // the same
+        kPropFirstChannel, // the response: "curveX", and its highest and lowest values, "curveYpos" and "curveYneg"
+        kPropSecondChannel,
+        kPropTimeAxis = 1016 // "lines": positions from 0 to 1; "labels": their texts by position, in s, or ms below 1 s
+    };
+    enum ECommand : long {
+        kSettingBegins = 2,
+        kSettingEnds = 3,
+        kEnableEntry = 1000,      // of a menu: "parameterID", "item" (its value) and "enable"
+        kResetOneEnvelope = 1004, // 0: volume, 1: filter, 2: density
+        kResetAllEQ = 1005,
+        kBusy = 1008,        // above 0: a new mode waits until it is 0
+        kOrderVolume = 1011, // the decay ends after the attack
+        kOrderFilter = 1012,
+        kShowFrequencies = 1015 // sends kNewsScales
+    };
+    enum ENews : long {
+        kNewsMode = 1002, // or what it plays
+        kNewsAllValues = 1003,
+        kNewsRendered = 1007,
+        kNewsHostChange = 1009,
+        kNewsSetting = 1010,
+        kNewsFile = 1013,
+        kNewsDialog = 1014, // has been closed
+        kNewsModeChanged = 1017,
+        kNewsValuesChange = 1018, // many parameters are about to change
+        kNewsScales = 1019,       // parameters show other values at the same positions
+        kNewsDefinition = 1020,   // whether each source has a response of its own
+        kNewsQuality = 1021
+    };
+
     CConvReverbShell();
     ~CConvReverbShell() override;
 
@@ -66,16 +111,6 @@ public:
 
 private:
     enum EFileAction : int { kLoad = 1, kRestore, kLoadAndReset, kShowFile };
-    enum ENews : long {                                 // for editors
-        kNewsMode = 1002, kNewsAllValues = 1003, kNewsRendered = 1007, kNewsHostChange = 1009, kNewsSetting = 1010,
-        kNewsFile = 1013, kNewsDialog = 1014, kNewsModeChanged = 1017, kNewsValuesChange = 1018, kNewsScales = 1019,
-        kNewsDefinition = 1020, kNewsQuality = 1021
-    };
-    enum EProperty : long {
-        kPropMode = 1000, kPropSoundField, kPropFile, kPropOpen, kPropEQResponse, kPropProgress, kPropReverse,
-        kPropLength, kPropCrossover, kPropEQCurves, kPropEQCurve, kPropVolume, kPropFilter, kPropFirstChannel,
-        kPropSecondChannel, kPropTimeAxis = 1016
-    };
 
     bool IsSampled() const { return m_eMode.Get() != EResponseMode::Synthesized; }
     void Tell(ENews eNews, void const* pValue = nullptr) { BroadcastNotification(eNews, pValue, false); }

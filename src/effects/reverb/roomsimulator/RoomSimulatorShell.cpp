@@ -13,7 +13,6 @@ using namespace Room;
 using C = CCTRLController;
 
 static constexpr double kMinPeak = -62.0, kMaxPeak = 12.0, kNoPeak = -72.0, kPeakFall = 11.8;
-static constexpr long kBlockNames = 1000;    // a property
 static constexpr float kEnhancedTime = 3.0f; // s, of the largest room
 
 RoomSimulatorShell::RoomSimulatorShell()

@@ -18,6 +18,9 @@ class RoomSimulatorChain;
 class RoomSimulatorShell final : public CReverbBaseShell
 {
 public:
+    // Properties of Quantec Room Simulator
+    enum EOwnProperty : long { kBlockNames = 1000 }; // for each block of output parameters, the names of its channels
+
     RoomSimulatorShell();
     ~RoomSimulatorShell() override;
 

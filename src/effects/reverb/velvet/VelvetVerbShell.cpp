@@ -65,10 +65,6 @@ public:
     void UserIdle() override;
 
 private:
-    enum EProperties : long {
-        kSpectrum = 1000, kEQCurves, kEQCurve, kDampingCurves, kDampingCurve, kDampingLevels, kDecayTime
-    };
-    enum ECommands : long { kPeaksOn = 1000, kResetDamping, kResetEQ };
     static constexpr long kDampingBands = CReverbTank::kBands, kEQBands = CVelvetVerbFX::kEQBands;
     static constexpr long kPoints = CVelvetVerbFX::kSpectrumPoints;
     struct TSong // of the current block

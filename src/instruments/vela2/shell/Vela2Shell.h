@@ -13,6 +13,16 @@ class CDEPMIDICtrlLearn;
 class CVela2Shell final : public CPlugInShell
 {
 public:
+    // Properties of Vela2: the vector envelope
+    enum EOwnProperty : long {
+        kNumPoints = 1000,
+        kPointTimes // by point: "Value" and "Unit", texts
+    };
+    enum ECommand : long {
+        kInsertsPoint = 1000, // "segment", and "time" as a share of it
+        kDeletesPoint         // "segment"
+    };
+
     explicit CVela2Shell(long lSubID);
     ~CVela2Shell() override;
     static void DeallocateStaticData(); // forgets the copied envelope
@@ -65,7 +75,6 @@ public:
 
 private:
     using TPoint = CVela2::TVectorSegData;
-    enum EOwnProperty : long { kNumPoints = 1000, kPointTimes };
     static constexpr char const *kFilter1Key = "F1NoCC74Hardwire", *kFilter2Key = "F2NoCC74Hardwire";
     static const TMacroPara m_tMacroPara[56];
 

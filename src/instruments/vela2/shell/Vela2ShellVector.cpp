@@ -241,17 +241,16 @@ void const* CVela2Shell::GetPropertyInfo(void const* pID)
 
 void CVela2Shell::Notify(long lCode, void const* pData)
 {
-    enum : long { kInsertPoint = 1000, kDeletePoint };
-    if (lCode != kInsertPoint && lCode != kDeletePoint) {
+    if (lCode != kInsertsPoint && lCode != kDeletesPoint) {
         CPlugInShell::Notify(lCode, pData);
         return;
     }
     const VXPlugInUserDataCpp_Dictionary data(pData);
-    if (!m_pSynth || !data.GetObject("segment") || (lCode == kInsertPoint && !data.GetObject("time")))
+    if (!m_pSynth || !data.GetObject("segment") || (lCode == kInsertsPoint && !data.GetObject("time")))
         return;
     const long lPoint = data.GetLong("segment");
-    if (lCode == kInsertPoint ? m_pSynth->VecEnvInsertBreakpoint(lPoint, data.GetFloat("time"))
-                              : m_pSynth->VecEnvDeleteBreakpoint(lPoint)) {
+    if (lCode == kInsertsPoint ? m_pSynth->VecEnvInsertBreakpoint(lPoint, data.GetFloat("time"))
+                               : m_pSynth->VecEnvDeleteBreakpoint(lPoint)) {
         Tell(kNumPoints);
         BroadcastParameterValueChange(kLoopMode, nullptr, false);
     }
