@@ -40,7 +40,8 @@ public:
     static EPlugInID GetPlugInIDByIndex(long lIndex) { return ExportedPlugs()[lIndex].m_eID; }
     static long GetPlugInSubIDByIndex(long lIndex) { return ExportedPlugs()[lIndex].m_lSubID; }
     static char const* GetPlugInClassByIndex(long lIndex);
-    static long GetPlugInIndexByIDOrSubID(EPlugInID eID); // eID below 128: a sub-identifier; -1: none
+    // eID below 128: a sub-identifier; else finds the plug-in whose sub-identifier is 0. -1: none
+    static long GetPlugInIndexByIDOrSubID(EPlugInID eID);
     static long GetPlugInIndexByIDAndSubID(EPlugInID eID, long lSubID);
     static CPlugInShell* NewPlugInByIndex(long lIndex); // the caller owns it; null: none
     static CPlugInShell* NewPlugInByIDOrSubID(EPlugInID eID)

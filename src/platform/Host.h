@@ -74,13 +74,14 @@ public:
     using TPreviewCallback = int (*)(void* pContext, CFileRef* pFile, eAudioFileDialogFlags eFlags);
 
     virtual ~CHost() = default;
-    virtual float GetTuningReference() { return 0.0f; }                  // cents above 440 Hz
-    virtual float GetNoteTuning(long lNote, long lTime) { return 0.0f; } // cents from equal temperament
+    virtual float GetTuningReference() { return 0.0f; } // for tuners and pitch correction: cents above 440 Hz
+    // For instruments, which don't ask for the reference: cents from equal temperament at 440 Hz
+    virtual float GetNoteTuning(long lNote, long lTime) { return 0.0f; }
     virtual int ReservedQueryA() { return 1; }
     // Called on any thread. lValue isn't the parameter's position: ask CtrlGetFaderPosition for that. guide/editors.md
     // tells what to record.
     virtual long NotifyAutomation(long lID, TAutoCallbackHint eHint, long lValue, EventSource eSource) { return 0; }
-    virtual void Notice(int iCode) {}
+    virtual void Notice(int iCode) {} // 1: Space Jigsaw can't load its response; 2: the disk is full
     virtual float GetChannelAngle(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; } // degrees, left negative
     virtual float GetChannelElevation(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; }
     virtual char const* GetChannelName(TAudioBusFormat eFormat, long lChannel) { return nullptr; }

@@ -1,5 +1,6 @@
 #include "platform/Notifications.h"
 #include "platform/Forever.h"
+#include "platform/SystemServices.h"
 #include <algorithm>
 #include <deque>
 #include <mutex>
@@ -91,8 +92,10 @@ int ShowAlert(AlertLevel eLevel, char const* pHeader, char const* pMessage, char
         lock.unlock();
         return handler(record);
     }
-    if (s_Answers->empty())
+    if (s_Answers->empty()) {
+        SystemLog(1, "%s\n%s", record.header.c_str(), record.message.c_str());
         return 0;
+    }
     const int iAnswer = s_Answers->front();
     s_Answers->pop_front();
     return iAnswer;

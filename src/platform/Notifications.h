@@ -42,10 +42,10 @@ struct AlertRecord
 };
 
 // There is no screen: an alert is recorded and answered at once, by the handler that the host has set or with the
-// answer that a test has prepared
+// answer that a test has prepared. Without either it goes to standard error, and the answer is 0.
 int ShowAlert(AlertLevel eLevel, char const* pHeader, char const* pMessage, char const* pButton,
               double dTimeoutSeconds);
-void SetAlertHandler(std::function<int(AlertRecord const&)> handler);
+void SetAlertHandler(std::function<int(AlertRecord const&)> handler); // called on any thread; it answers 0
 void PostUserNotification(char const* pTitle, char const* pText, __KolxDictionary const* pInfo);
 std::vector<AlertRecord> TakeAlerts();
 void PrepareAlertAnswer(int iAnswer);

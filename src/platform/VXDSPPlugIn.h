@@ -123,7 +123,7 @@ public:
     virtual long Execute(TProcessInfo* pInfo) = 0; // answers 0, or the status of a set-up that failed or never came
     virtual long NotifyTuningChanged(long lTime) = 0;
     virtual long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) { return 0; } // on the thread that calls Execute
-    virtual void Idle() {} // on the main thread, together with MainLoop::RunOnce(), which moves meters and timers
+    virtual void Idle() {} // on the main thread, together with MainLoop::RunOnce(), which runs timers
     virtual void TickleMemory() {}
     // How long the plug-in may ring after its input has ended, in frames; the greatest long: for ever. Some instruments
     // don't know and answer 0, such as Quasar, organs, electric pianos and drums: they play on until they are silent.

@@ -8,6 +8,7 @@
 #include "platform/MainLoop.h"
 #include "platform/Notifications.h"
 #include "platform/Preferences.h"
+#include "platform/SystemServices.h"
 #include <doctest/doctest.h>
 #include <atomic>
 #include <fstream>
@@ -288,6 +289,7 @@ TEST_CASE("When a loop can't be written it stays, the old file too, and the next
     recorder.Play(24000);
     CHECK(recorder.SavedLoop() == sFirst);
     CHECK(TakeAlerts().size() == 1);
+    CHECK(TakeLog().back().starts_with("The loop could not be saved.")); // no handler shows it
     CHECK(recorder.Play(4800) == doctest::Approx(0.3f));
     CHECK(recorder->IsSettingDirty());
 
