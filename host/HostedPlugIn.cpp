@@ -90,6 +90,7 @@ void CHostedPlugIn::SetTempi(std::vector<TTempo> vTempi, const std::vector<TSign
         }
     }
     BeginMetres(std::numeric_limits<double>::infinity());
+    PublishTransport(); // parameters that are set before the song begins convert times at its tempo
 }
 
 void CHostedPlugIn::At(double dSeconds, std::function<void(long)> action)

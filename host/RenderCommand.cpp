@@ -35,9 +35,9 @@ static void Render(const std::vector<std::string>& vWords)
         pSideChain->ArrangeFor(hosted.PlugIn().GetInputBusFormat(1));
     const long lTail = std::lround(dTail * input.Rate());
     const CHostedPlugIn::TSong song = { &input, pSideChain.get(), lTail };
-    ApplySettings(arguments, hosted, song);
     if (arguments.Has("notes"))
         PlayNotes(arguments, arguments.Text("notes"), hosted);
+    ApplySettings(arguments, hosted, song);
 
     if (hosted.NumOutputs() == 0)
         throw TFailure(entry.m_sName + " has no sound output; 'vxhost play' writes the notes of MIDI effects");
