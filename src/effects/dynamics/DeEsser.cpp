@@ -61,6 +61,8 @@ void CDeEsser::Reset()
     m_Frequency.Reset();
     m_Split.Reset();
     m_Filter.Reset();
+    m_FullBand.Reset();
+    m_Band.Reset();
 }
 
 bool CDeEsser::Glides() const

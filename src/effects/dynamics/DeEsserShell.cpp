@@ -70,8 +70,6 @@ public:
                             GetSampleRate());
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
-    // Its filters and level detectors keep their state through a reset
-    unsigned GetPeculiarities() const override { return kGoesOnThroughReset; }
     void OnReset() override { m_pFX->Reset(); }
 
     void const* GetSyncValueInfo(void const* pID) override
