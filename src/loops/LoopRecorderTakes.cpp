@@ -256,7 +256,7 @@ void CLoopRecorderFX::FadeAway(double dSeconds)
     m_Fading.m_lFrames = m_Loop.m_lFrames;
     m_lFadeOutLength = m_lFadeOutLeft = lFrames;
     m_bLengthGoes = m_bClearToZero;
-    ForgetTakes();   // nothing brings the loop back, on purpose
+    ForgetTakes();   // "Undo" doesn't bring the loop back, on purpose
     m_bHeard = true; // silence is the first take: the next layer can be undone
     Commit();
     m_PunchOut.m_lLeft = 0;

@@ -388,7 +388,7 @@ void CMidiChordTriggerShell::NoteOn(CMidiEventQueue& out, TEvent const& event, L
     TTrigger trigger{ THeldNote(event, k), {}, true };
     if (!IsProcessing() || eSource == L::kChordKeyboard || k < aRange[0] || k > aRange[1]) {
         trigger.m_Notes.push_back(k);
-    } else {
+    } else { // a key that has no chord yet is silent: songs rely on it
         trigger.m_bPassed = false;
         const int iTranspose = int(CtrlValue(kTranspose));
         for (int i : m_Memory.NotesOf(k, m_bMulti))

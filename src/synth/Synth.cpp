@@ -468,7 +468,7 @@ template <class F> void CSynth::ForMemberVoices(long lChannel, bool bActiveOnly,
             ForStack(v, [&](long lVoice, int) { f(lVoice); });
 }
 
-// "Reset all controllers" (121) does nothing, on purpose
+// "Reset all controllers" (121) does nothing: songs rely on it
 void CSynth::HandleControlChange(unsigned char uChannel, unsigned char uController, unsigned char uValue, long lTime)
 {
     if (uController == kCCAllNotesOff)
@@ -510,7 +510,7 @@ void CSynth::HandleCCAllSoundOff(long)
 
 void CSynth::HandleCCAllNotesOff(long lTime)
 {
-    m_bSustain = false;  // it lifts the pedal on purpose
+    m_bSustain = false;  // it lifts the pedal, too: songs rely on it
     m_HeldNotes.clear(); // no voice may go back to a key
     std::fill_n(m_aNote, 128, TNote());
     ClearDeferred();

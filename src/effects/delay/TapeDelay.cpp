@@ -203,7 +203,7 @@ void CTapeDelay::ReadTape(long lChannel, const TPiece& piece, long lFrames)
     }
     for (long i = 0; i < lFrames; ++i) {
         const float fClip = piece.m_Clip.At(i), f = std::clamp(channel.m_aTape[i] / fClip, -1.0f, 1.0f);
-        channel.m_aEcho[i] = fClip * f * (1.5f - 0.5f * f * f); // soft echoes get 3.5 dB louder on purpose
+        channel.m_aEcho[i] = fClip * f * (1.5f - 0.5f * f * f); // soft echoes get 3.5 dB louder: songs rely on it
     }
     if (m_lDiffuses == 0)
         return;

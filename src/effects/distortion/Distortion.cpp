@@ -51,7 +51,7 @@ void CDistortion::Reset()
         filter.Reset();
 }
 
-// Bends softly into -1 and clips hard at 1, which pushes the wave off centre on purpose
+// Bends softly into -1 and clips hard at 1, which pushes the wave off centre: songs rely on it
 static void ShapeHard(float* p, long lFrames)
 {
     for (long i = 0; i < lFrames; ++i) {

@@ -97,7 +97,7 @@ long CProconRat::OnProcess(TProcessInfo* pInfo)
         if (m_bDiodesOnly)
             drive.Scale(pInfo->m_ppInputs[c], pOut, lFrames);
         m_Oversampling.Process(c, pOut, [this](float* p, long n) { m_Diodes.ProcessBuffers(int(n), p, p); });
-        if (m_bDiodesOnly)
+        if (m_bDiodesOnly) // the level counts a second time in "wet": songs rely on it
             output.Scale(pOut, pOut, lFrames);
     }
     if (!m_bDiodesOnly)

@@ -38,7 +38,7 @@ static constexpr TParamRow kBandRows[] = {
     { kResponse,      EParamKind::Linear,    "Response",        "Resp",     "ms", 0,   200,   100, 200 },
     { kReduction,     EParamKind::Linear,    "Reduction",       "Red",      "dB", -50, 0,     100, 0 },
     { kExpThreshold,  EParamKind::Points,    "Exp. Threshold",  "Exp. Thd", "dB", 0,   0,     160, -50, "#3.2f", { THRESHOLD_POINTS } },
-    { kExpRatio,      EParamKind::Poly,      "Exp. Ratio",      "ExpRat",   "",   1,   10.1f, 100, 3,   "%2.2f", { .digits = 3, .exponent = 4, .linearShare = 0.05f } }, // soft sounds sink on purpose
+    { kExpRatio,      EParamKind::Poly,      "Exp. Ratio",      "ExpRat",   "",   1,   10.1f, 100, 3,   "%2.2f", { .digits = 3, .exponent = 4, .linearShare = 0.05f } },
     { kCompThreshold, EParamKind::Points,    "Comp. Threshold", "CmpThd",   "dB", 0,   0,     160, -20, "#3.2f", { THRESHOLD_POINTS } },
     { kCompRatio,     EParamKind::TwoLinear, "Comp. Ratio",     "CmpRat",   "",   1,   30,    85,  1,   "%f", { .breakValue = 3, .breakPosition = 45 } },
     { kMakeUp,        EParamKind::Linear,    "Make Up",         "MakeUp",   "dB", -20, 20,    80,  0 },

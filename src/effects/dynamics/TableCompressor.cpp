@@ -58,7 +58,7 @@ void CTableCompressor::DrawLimited(float* pGains, float const* pLevels, long lCo
 
 CCompressorLP::CCompressorLP(CProcData& procData)
     : CTableCompressor(procData),
-      m_fDetectorRelease(SmoothingWeight(160.0f, procData.m_fFs)) // no release is shorter, on purpose
+      m_fDetectorRelease(SmoothingWeight(160.0f, procData.m_fFs)) // slows short releases, too: songs rely on it
 {}
 
 // Without branches, so that the compiler vectorises it: the table is made again with every move of the threshold

@@ -27,6 +27,7 @@ long CDenoise::Coefficients(const TSettings& settings)
         m_aThresholds[b] = f * f;
     }
     m_fFloor = GainFromDb(clamp(settings.m_fReduction, -100.0f, 0.0f));
+    // Frames overlap by half, so this takes half the time that is shown: songs rely on it
     m_fTimeWeight = SmoothingWeight(clamp(settings.m_fTimeSmoothing, 0.0f, 1000.0f), m_fFs / float(kFrame));
     m_fFallPerBin = 1.0f / std::max(clamp(settings.m_fFreqSmoothing, 0.0f, 1000.0f) * float(kFrame) / m_fFs, 1.0f);
     m_fTransition = clamp(settings.m_fTransition, 0.0f, 1000.0f);

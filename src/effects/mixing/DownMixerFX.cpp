@@ -46,7 +46,8 @@ void CDownMixerFX::FindPlaces()
     }
 }
 
-// The gain of a channel, from its distance to the speakers that take it
+// The gain of a channel, from its distance to the speakers that take it. Songs rely on these: in stereo the centre is
+// 6 dB down on each side instead of 3, and a rear centre can hardly be heard.
 float CDownMixerFX::WeightOf(float fAngle) const
 {
     const float f = std::abs(fAngle);
@@ -55,7 +56,7 @@ float CDownMixerFX::WeightOf(float fAngle) const
                 fRear = HalfCos(fAngle - m_afPlaceAngles[kPlaceRear + uRight]);
     const bool bCenter = m_aiPlaces[kPlaceCenter] >= 0, bRear = m_aiPlaces[kPlaceRear] >= 0;
     if (f == 0.0f)
-        return bCenter ? 1.0f : 0.5f * HalfCos(m_afPlaceAngles[kPlaceFront]); // softer than the usual -3 dB, on purpose
+        return bCenter ? 1.0f : 0.5f * HalfCos(m_afPlaceAngles[kPlaceFront]);
     if (m_To.m_eFormat == kBusLCRS)
         return f == 180.0f ? 1.0f : f < 30.0f ? 0.5f * fFront : f < 60.0f ? fFront : 0.5f * HalfCos(180.0f - f);
     if (f == 180.0f)
@@ -74,7 +75,7 @@ void CDownMixerFX::Route(long lChannel)
     if (IsLFE(f)) {
         if (m_aiPlaces[kPlaceLFE] >= 0)
             Send(kPlaceLFE, 1.0f);
-        else // on purpose it stays in the mix
+        else // the LFE stays in the mix: songs rely on it
             std::fill_n(aGains.begin(), m_lNumOutputs, 1.0f / float(m_lNumOutputs));
         return;
     }

@@ -34,7 +34,7 @@ CSingleModDelay::CSingleModDelay(CProcData& procData, float fMaxDelayMs, bool bF
         p->SetLength(CGlide::Frames(kGlideMs, procData.m_fFs));
     m_VolumeJump.SetLength(CGlide::Frames(10.0f, procData.m_fFs));
     m_Counter.m_iInterpolation = CInterpolatedDelayLine::kSixPoints;
-    if (bFine) // even this one takes 1.8 dB at 10 kHz, on purpose
+    if (bFine) // both taps take 2 dB at 10 kHz: songs rely on it
         m_Line.SetTap(0.125f, 0.75f, 0.125f);
     else
         m_Line.SetTap(0.5f, 0.5f, 0.0f);

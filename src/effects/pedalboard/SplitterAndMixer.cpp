@@ -136,6 +136,7 @@ void CStompBoxMixer::PedalChange(long lIndex, float fValue)
         for (int b : { 0, 1 })
             forBus(b, [&](long lInput, long) { m_pMixer->SetInputActivity(lInput, lSelect == 1 || lSelect == 2 * b); });
     } else if (lIndex == kMix) {
+        // In the middle busses that carry the same sound add up to 3.5 dB more: songs rely on it
         const float fB = 0.01f * fValue, fA = 1.0f - fB;
         forBus(0, [&](long lInput, long) { m_pMixer->SetLevel(lInput, 1.0f - fB * fB); });
         forBus(1, [&](long lInput, long) { m_pMixer->SetLevel(lInput, 1.0f - fA * fA); });

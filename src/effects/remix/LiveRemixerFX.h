@@ -37,7 +37,8 @@ class CLiveRemixerFX
 {
 public:
     // bRemembers: the effect plays sound from the time when it was switched on. Switched on again while it fades out,
-    // it leaves first and then comes in anew.
+    // it leaves first and then comes in anew. Songs rely on these times, even though a drop exactly on the beat loses
+    // its kick's attack to the 50 ms.
     CLiveRemixerFX(TRemixStage& stage, bool bRemembers, float fInMs = 50.0f, float fOutMs = 50.0f)
         : m_Stage(stage), m_bRemembers(bRemembers), m_lIn(CGlide::Frames(fInMs, stage.m_fFs)),
           m_lOut(CGlide::Frames(fOutMs, stage.m_fFs)), m_lOutAtStart(CGlide::Frames(5.0f, stage.m_fFs))

@@ -74,8 +74,8 @@ void CDS1Seq::SetResolution(long p, long lIndex)
 }
 long CDS1Seq::StepsPerNote(long p) const { return kStepsPerNote[m_aPatterns[p].m_lResolution]; }
 
-// A step that swings begins later, on purpose half as far as elsewhere, and then its note makes way for the next one.
-// Only eighths and sixteenths swing.
+// A step that swings begins later, and then its note makes way for the next one. Only eighths and sixteenths swing, and
+// half as far as in the arpeggiator: songs rely on it.
 CDS1Seq::TTiming CDS1Seq::Timing(long p, long lRow, long lStep, long lTime, double dStep) const
 {
     long lGate = long(dStep * 0.25 * double(GetStep(p, lRow, lStep).m_uGate));

@@ -51,6 +51,7 @@ void COrganEffects::Reset()
 
 // Settings
 
+// The lows are 4 dB up when the equaliser is off, too: songs rely on it
 void COrganEffects::SetEQ(int iBand, float fdB) { m_EQ.SetGaindB(0, iBand, iBand == 0 ? fdB + 4.0f : fdB, true); }
 void COrganEffects::SetEQLevel(float fdB) { m_EQ.SetGain(0, 0, GainFromDb(fdB), true); }
 

@@ -185,6 +185,7 @@ void CVela1Backplane::AimModulation()
     m_ModTo = bFalls ? S::TRange{ 0.0f, 0.0f } : amount;
     m_fModWeight = TimeWeight(std::abs(s.m_fModTime));
     m_EnvTo.Set(s.m_iModTarget);
+    // An envelope for the amplifier replaces its steady level: without depth there is silence, and songs rely on it
     m_fSteadyAmp = s.m_iModTarget == S::kAmp ? 0.0f : 1.0f;
     m_fSteadyLfo = s.m_iModTarget == S::kLfoAmount ? 0.0f : 1.0f;
 }

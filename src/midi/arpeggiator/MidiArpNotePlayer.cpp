@@ -242,6 +242,8 @@ bool CMidiArpNotePlayerBase::PlayStep(long lPosition, long lFrames)
             m_iNote = -1;
         if (TakesNote(step))
             m_iNote = m_iNote >= int(m_Notes.size()) - 1 ? 0 : m_iNote + 1;
+        // Steps are counted through the song. Where bars have an odd number of them, each second bar's first one
+        // swings: songs rely on it.
         PlayNotes(step, iStep % 2 != 0, lPosition + lOffset);
     }
     if (m_Settings.m_bCrescendo) {

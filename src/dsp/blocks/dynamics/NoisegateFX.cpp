@@ -124,6 +124,7 @@ void CNoisegateFX::PeakTracking(float* pKey, long lFrames)
 {
     float fPeak = m_fPeak;
     for (long i = 0; i < lFrames; ++i) {
+        // Falls by the same share each frame: at 96 kHz gates close in half the time, and songs rely on it
         const float x = std::abs(pKey[i]), fFalling = fPeak + 0.002f * (x - fPeak + 1e-10f);
         pKey[i] = fPeak = x > fPeak ? x : fFalling;
     }

@@ -13,7 +13,8 @@ CMixWithDirection::CMixWithDirection(CProcData& procData, float fRampMs, bool bA
 void CMixWithDirection::CalcCoeficients()
 {
     const float fAngle = m_fDirection * float(M_PI / 180.0), fSide = std::min(m_fWidth, 1.0f);
-    const float fMid = m_fWidth < 1.0f ? 1.0f : 1.0f - 0.7f * (m_fWidth - 1.0f); // wider by a softer middle, on purpose
+    // Beyond 1 the middle gets softer, by 10 dB at 2: songs rely on it
+    const float fMid = m_fWidth < 1.0f ? 1.0f : 1.0f - 0.7f * (m_fWidth - 1.0f);
     const float s = fSide * std::sin(fAngle), c = fSide * std::cos(fAngle);
     // What middle and side send to the left and to the right; left and right are their sum and difference
     const float aMid[2] = { fMid + s, fMid - s }, aSide[2] = { c, -c };

@@ -138,7 +138,7 @@ public:
         else
             m_pClipper->Coefficients({ .m_fDriveDb = CtrlValue(kRoar) + 10.0f,
                                        .m_fToneHz = 20.0f * std::pow(10.0f, 0.03f * CtrlValue(kTexture)),
-                                       .m_fSymmetry = 2.0f * CtrlValue(kGrain) - 100.0f, // loudest at 50, on purpose
+                                       .m_fSymmetry = 2.0f * CtrlValue(kGrain) - 100.0f, // loudest at 50 on purpose
                                        .m_fClipFilterHz = 160.0f,
                                        .m_fShelfDb = 12.0f,
                                        .m_fShelfHz = 1000.0f },

@@ -12,7 +12,7 @@ static constexpr TParamRow kParams[] = {
     // index       kind                name          short         unit  min  max    positions preset format
     { kDistortion, EParamKind::Linear, "Distortion", "Distortion", "dB", 0,   70,    140,      6,     "%f", { .plus = true } },
     { kFilter,     EParamKind::Log,    "Filter",     "Filter",     "Hz", 500, 20000, 127,      5300,  "%f", { .digits = -2 } },
-    { kVolume,     EParamKind::Linear, "Volume",     "Volume",     "dB", -16, 0,     160,      0,     "%.2f" }, // loud on purpose: it begins at the top
+    { kVolume,     EParamKind::Linear, "Volume",     "Volume",     "dB", -16, 0,     160,      0,     "%.2f" }, // begins at the top, and loud: songs rely on it
 };
 
 namespace {

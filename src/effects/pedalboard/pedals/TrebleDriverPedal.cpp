@@ -35,7 +35,7 @@ public:
         else
             m_pClipper->Coefficients({ .m_fDriveDb = 13.0f,
                                        .m_fToneHz = fValue == 0.0f ? 650.0f : 20.0f,
-                                       .m_fSymmetry = 26.0f, // pushes the wave off centre on purpose
+                                       .m_fSymmetry = 26.0f, // pushes the wave off centre: songs rely on it
                                        .m_fClipFilterHz = 3900.0f,
                                        .m_fLowPassHz = 5600.0f,
                                        .m_fShelfDb = 5.0f,

@@ -68,7 +68,7 @@ public:
         case kTone: m_pEQ->SetFrequency(-1, 4, fValue, true); break;
         case kBias: m_pTube->SetBias(fValue, false); break;
         case kSquash: m_pCompressor->Coefficients(-1, CCompressorBase::kThresholdDb, -5.0f - 0.3f * fValue); break;
-        case kFat: m_pInput->SetActive(-1, 1, fValue == 0.0f, true); break; // on: without the low shelf
+        case kFat: m_pInput->SetActive(-1, 1, fValue == 0.0f, true); break; // on: less bass, and songs rely on it
         case kOutput: m_pTube->SetLevel(fValue, false); break;
         }
     }

@@ -62,7 +62,7 @@ public:
     long SubclassSetup() override
     {
         CWahPedal::SubclassSetup();
-        m_pWah->SetWahTypeInUse(CWah::eZavuzuzIvo); // loud on purpose, without automatic gain
+        m_pWah->SetWahTypeInUse(CWah::eZavuzuzIvo); // up to 12 dB louder without automatic gain: songs rely on it
         return 0;
     }
     void PedalChange(long, float fValue) override { m_pWah->SetPedalPosition(fValue); }

@@ -21,8 +21,8 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// Follows the pedal quickly rather than smoothly. Up to 43 ms late on purpose; the dry sound is in time, so no latency
-// is told.
+// Follows the pedal quickly rather than smoothly. Its sound comes up to 43 ms late, and the pedal tells no latency,
+// because the dry sound is in time: songs rely on it.
 class CWhammy final : public CPS
 {
 public:

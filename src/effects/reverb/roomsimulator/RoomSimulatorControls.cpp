@@ -239,6 +239,7 @@ void RoomSimulatorShell::AddPatternMenus(size_t uBlock)
                 pMenu->SetSelectionName(i, i == iLast ? "off" : std::to_string(patterns[i]).c_str(), nullptr, nullptr,
                                         float(patterns[i]), false);
             pMenu->ClrFlag(C::kFlagMenu);
+            // Channels beyond the patterns begin without a room, such as the LFE of 7.1: songs rely on it
             AddController(iParam, float(patterns[std::min(iChannel, iLast)]), std::move(pMenu));
             vOff.push_back({ iParam, iLast });
         }

@@ -15,8 +15,10 @@ public:
         AhdsrShape m_eAttackShape, m_eDecayShape, m_eReleaseShape;
     };
 
-    void trigger(bool bResetLevel); // false: glides from the current level into the attack, if there is one
-    void release(float fSeconds);   // fSeconds: from the start of the next block
+    // False: falls within two blocks from the current level to where the attack begins, if there is one. Presets rely
+    // on it.
+    void trigger(bool bResetLevel);
+    void release(float fSeconds); // fSeconds: from the start of the next block
     bool isReleased() const { return m_dReleaseTime != -1.0; }
 
     // Renders the next block. bSynced: only changes how getDisplayTime counts

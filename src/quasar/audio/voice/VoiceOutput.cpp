@@ -123,7 +123,7 @@ void QuasarVoice::processOutput(const EngineBlock& block)
     addOutput(block, gains.m_aLeft, gains.m_aRight);
 
     m_dTime += double(kQuasarBlock) / double(m_fSampleRate);
-    // A released note sounds on where nothing closes the volume, on purpose
+    // Where no envelope closes "Master Vol", a released note sounds on for ever: presets rely on it
     if (aVolume[0] < kSilence && aVolume[4] < kSilence && !isGateOpen())
         stopPlaying();
 }

@@ -55,6 +55,7 @@ bool QuasarVoice::OnlySwitches(const EngineBlock& block, int iSource, int iNote,
     return false;
 }
 
+// Where a zone fades in or out, its outermost key or velocity is silent: presets rely on it
 static float XFadeGain(const KAZoneInterface& zone, int iKey, int iVelocity)
 {
     const auto Edge = [](int iInside, int iWidth) { return iInside < iWidth ? float(iInside) / float(iWidth) : 1.0f; };

@@ -142,7 +142,7 @@ bool QuasarPreset::importMidiToArp(std::string const& sPath, int iPattern)
             step.Length = 1.0f;
             step.Swing = iFrom == i ? from.m_fSwing : 0.5f;
             step.Amp = from.m_fLevel;
-            // An octave low on purpose
+            // The lowest C plays an octave below the held key: presets rely on it
             step.Tune = from.m_iKey < 0 ? 0.5f : std::min((file.Octaves(iFrom) - 1) / 8 + 0.5f, 1.0f);
         }
     }
