@@ -24,7 +24,7 @@ enum EProperty : long {
 // Properties of Diduduz
 namespace Diduduz {
 enum EProperty : long {
-    kAvailable = 1000, // whether something was recorded that kRegion hasn't answered yet
+    kAvailable = 1000, // whether kRegion has something
     kRegion // what was recorded since the last call, as CMidiArpeggiatorShell::kPropArpeggioRegion; null: nothing
 };
 } // namespace Diduduz

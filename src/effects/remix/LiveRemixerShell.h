@@ -31,7 +31,7 @@ public:
         kPropAnyMotion     // whether motions move an effect; comes with its value
     };
     enum ECommand : long {
-        kMotionMasterLives = 1000 // at least every 90 calls of IdleTick: the user whose motions count is still there
+        kMotionMasterLives = 1000 // the user whose motions count is still there; send it once a second
     };
 
     CLiveRemixerShell();

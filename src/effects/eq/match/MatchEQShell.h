@@ -17,8 +17,8 @@ public:
     // Properties of Match EQ. Positions and heights go from 0 to 1. Up to 20 times a second, PropertyChanged announces
     // kAllGraphs, also if there is nothing new.
     enum EProperty : long {
-        // "lines" by a text in Hz: "coPosition"; "labels": "text" and "lineID", the line's text. Never announced.
-        kGridX = 1000,
+        // "lines" by a text in Hz: "coPosition"; "labels": "text" and "lineID", the line's text
+        kGridX = 1000, // never announced
         kGridY, // the same in dB; labels also have "labelGroupID": "gain" or "analyzer"
         // Floats by channel, 100 for each decade from 20 Hz on. They are heights of a picture of 60 dB; far below 0 is
         // silence. In kModificationGraph and kFilterGraph, 0 is 0 dB, and 0.5 is 30 dB.

@@ -21,7 +21,7 @@ public:
         // 1: a sound field is played, 2: each source has a response of its own, 0: neither. Announced by
         // kNewsDefinition.
         kPropSoundField,
-        kPropFile, // "fileName"; "fileLength" in s; "fileMode", a text about its channels
+        kPropFile, // "fileName", without the extension; "fileLength" in s; "fileMode", a text about its channels
         kPropOpen, // set to the URL of a sound file: plays it as a response
         // As kPropEQCurve, but a VXPlugInUserDataCpp_Data of 404 doubles: 202 for x, then 202 for y, where -1 is -24
         // dB, and 1 is 24 dB. Never announced.
