@@ -94,8 +94,8 @@ private:
 
     static bool IsOurs(void const* pID)
     {
-        const long l = VXPropertyIDCpp(pID).GetMainID();
-        return l >= kKeyboard && l <= kVelocities;
+        const long l = VXPropertyIDCpp(pID).GetMainID() - kKeyboard;
+        return l >= 0 && l <= Place(kVelocities);
     }
     void Show(int iKind, int iValue);
 
@@ -154,16 +154,16 @@ void const* CMidiMonitorShell::OnGetProperty(void const* pID)
 {
     if (!IsOurs(pID))
         return CMidiPlugInShell::OnGetProperty(pID);
-    const long l = VXPropertyIDCpp(pID).GetMainID();
+    const long l = VXPropertyIDCpp(pID).GetMainID() - kKeyboard;
     const auto pAnswer = KolxAdopt(__KolxDictionary::CreateMutable());
     const auto put = [&](long lKey, long lValue) {
         pAnswer->Set(KolxAdopt(KolxNumberWithLong(lKey)).Get(), KolxAdopt(KolxNumberWithLong(lValue)).Get());
     };
-    if (l == kKeyboard)
+    if (l == Place(kKeyboard))
         for (int k = kLowestKey; k <= kHighestKey; ++k)
             put(k, m_aKeys[k] > 0);
-    else if (l < kVelocities)
-        put(1, m_aValues[l - kDisplay1]);
+    else if (l < Place(kVelocities))
+        put(1, m_aValues[l - Place(kDisplay1)]);
     else
         m_Velocities.Take([&](int i) {
             const auto pShare = KolxAdopt(KolxNumberWithFloat(float(i) / 127.0f));
