@@ -9,11 +9,16 @@ class CGraphShell : public CPlugInShell
 public:
     // Properties of Bitcrusher, Bitcrusher II, Exciter and Fat EQ
     enum EProperty : long {
-        // Bitcrushers: a sine behind the effect, 135 floats from -1 to 1
-        // Exciter: an int32 for each point from 20 Hz to 20 kHz, 5 - offset - 2 dB of its filter. The command with the
-        // same number asks for it, with two int32: how many points, and the offset.
-        // Fat EQ: 349 int32. The first 24 are 0; the others go from 20 Hz to 20 kHz and are -2.33 dB. The command with
-        // the same number asks for it.
+        // Bitcrusher: a sine behind the effect, 135 floats from -1 to 1.
+        // Bitcrusher II: the same sine in pixels, counted downwards, as 141 int32: three times 0, -55 times each value,
+        // and three times 0.
+        // Exciter: its filter's response from 20 Hz to 20 kHz in pixels, counted downwards, an int32 for each point: 5
+        // - offset - 2 * dB. It is null until the command with the same number has told two int32: how many points, and
+        // the offset.
+        // Fat EQ: 349 int32. The first 24 are 0; then comes the response from 20 Hz to 18 kHz in pixels, counted
+        // downwards: -2.33 * dB.
+        // Those of Exciter and Fat EQ are only announced after this command. Send it, or ask, again after parameters
+        // have changed.
         kGraph = 1000
     };
 

@@ -101,6 +101,7 @@ public:
     }
 
 private:
+    // Properties of PlugInTest: a graph, "x" and "y" with as many floats each; never announced
     static constexpr long kGraph = 1000;
 
     void const* Graph() const

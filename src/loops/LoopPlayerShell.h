@@ -14,25 +14,41 @@ public:
     enum EShellNews : unsigned { // for view data sources
         kTransportChanged = 2, kFileChanged, kMarkersChanged, kCurrentMarkerChanged, kTimeSignatureChanged
     };
+    // Properties of Dudidava. Positions and lengths are in beats while the file follows the song, else in seconds. Only
+    // kPropFileName is announced, with its value: for the others see ENews.
     enum EPlayerProperty : long {
-        kPropWaveform = 1000, // editors know the numbers
-        kPropDisplayLength,
+        // A part of the waveform, as a __KolxData: for each point two floats from -1 to 1, the highest and the lowest
+        // sample. Null: there is no file, or the part is empty. Custom data: a dictionary of "from" and "to", which may
+        // go on at the file's start; "numPoints" of this part; "numPointsToDisplay" of a whole picture, which is
+        // kPropDisplayLength long: the answer has so many points, and those behind the part are 0.
+        kPropWaveform = 1000,
+        kPropDisplayLength, // show no more at once
         kPropLength,
-        kPropMarkers,
+        kPropMarkers, // names by position; null: none
         kPropPosition,
-        kPropInSeconds,
+        kPropInSeconds, // 1: seconds, 0: beats
         kPropAlwaysTrue,
         kPropPlaying,
-        kPropFileName,
+        kPropFileName, // with its extension; empty: none
         kPropFileHasBeats,
         kPropFileLoaded,
-        kPropMode,
-        kPropDropTypes,
-        kPropTestDrop
+        kPropMode,      // the value of "Pliant Mode"
+        kPropDropTypes, // an array of the types of data that can be dropped; sub-identifier: the target, always 0
+        kPropTestDrop   // 1 if a file can be dropped, else 0; custom data: as the data of kNewsDrop
     };
-    enum EUserNews : long { // from and for plug-in users
-        kNewsRedraw = 1000, kNewsAddMarker = 1002, kNewsRenameMarker, kNewsRemoveMarker, kNewsRemoveAllMarkers,
-        kNewsMarkerMenu, kNewsRefresh, kNewsPlaying, kNewsDrop, kNewsMarkersEnabled
+    enum ECommand : long { // while it plays, markers can't be edited
+        kNewsAddMarker = 1002, // "position" and "name"; on a beat if the file follows the song
+        kNewsRenameMarker,     // "position" and the new "name"
+        kNewsRemoveMarker,     // a position
+        kNewsRemoveAllMarkers,
+        kNewsMarkerMenu, // a position: enables the entries of the menu of marker commands that are possible there
+        kNewsDrop = 1009 // "targetID", 0, and "filePath", the URL of a sound file: loads it
+    };
+    enum ENews : long {
+        kNewsRedraw = 1000,        // waveform, markers or position have changed
+        kNewsRefresh = 1007,       // everything may have changed
+        kNewsPlaying,              // whether it plays
+        kNewsMarkersEnabled = 1010 // whether markers have an effect
     };
     enum EPlayFrom : long { kFromHere, kFromStart, kFromMarker, kFromSong }; // values of "Play from"
     static constexpr double kAhead = 0.2;     // beats or seconds: a marker counts as reached a little before

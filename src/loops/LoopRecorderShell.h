@@ -11,22 +11,26 @@ class CLoopRecorderShell final : public CLooperShell
 {
 public:
     enum EShellNews : unsigned { kBufferChanged = 3, kTimeSignatureChanged = 5 }; // for view data sources
+    // Properties of Reelspin. Positions and lengths are in beats. Never announced: see ENews.
     enum ERecorderProperty : long {
-        kPropWaveform = 1000,
-        kPropDisplayLength,
+        kPropWaveform = 1000, // as CLoopPlayerShell::kPropWaveform
+        kPropDisplayLength,   // show no more at once
         kPropLength,
         kPropPosition,
-        kPropZero,
+        kPropZero, // always 0
         kPropAlwaysTrue,
         kPropPlaying,
         kPropRecording,
         kPropFileHasBeats,
-        kPropTrue,
+        kPropTrue, // always true
         kPropEmpty,
-        kPropHasLength,
-        kPropSync
+        kPropHasLength, // whether the first take has set the loop's length
+        kPropSync       // the value of "Synchronization"
     };
-    static constexpr long kNewsPositionMoved = 1000, kNewsWaveformChanged = 1001; // for plug-in users
+    enum ENews : long {
+        kNewsPositionMoved = 1000, // in each IdleTick while it plays
+        kNewsWaveformChanged
+    };
 
     CLoopRecorderShell();
     ~CLoopRecorderShell() override;

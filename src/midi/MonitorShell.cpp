@@ -1,5 +1,6 @@
 // Shows what passes: keys, wheels, and controllers of one's choice
 #include "midi/HeldNotes.h"
+#include "midi/MidiEffectProperties.h"
 #include "midi/MidiPlugInShell.h"
 #include "midi/RecentValues.h"
 #include "params/CTRLMIDICtrlSelect.h"
@@ -55,24 +56,24 @@ public:
         CMidiPlugInShell::OnReset();
         for (TShared<int>& iHeld : m_aKeys) // their ends may be lost
             iHeld = 0;
-        m_abChanged[kKeyboard] = true;
+        m_abChanged[Place(kKeyboard)] = true;
     }
     void ControlChange(long lIndex) override
     {
         if (const long i = lIndex - kFirstDisplay; i >= 0 && i < kDisplays) {
             m_aValues[i] = CtrlValue(lIndex) == float(S::kPitchBend) ? 64 : 0;
-            m_abChanged[kDisplay1 + i] = true;
+            m_abChanged[Place(kDisplay1) + i] = true;
         }
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
     void OnIdle() override;
     void UserIdle() override
     {
-        for (long i = 0; i < kVelocities; ++i)
+        for (long i = 0; i < Place(kVelocities); ++i)
             if (m_abChanged[i].Take())
-                BroadcastPropertyChange(MakePropertyID(kFirstProperty + i), nullptr, false);
+                BroadcastPropertyChange(MakePropertyID(kKeyboard + i), nullptr, false);
         if (m_Velocities.HasNews())
-            BroadcastPropertyChange(MakePropertyID(kFirstProperty + kVelocities), nullptr, false);
+            BroadcastPropertyChange(MakePropertyID(kVelocities), nullptr, false);
     }
     void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override
@@ -86,20 +87,22 @@ public:
     }
 
 private:
-    enum EProperty : long { kKeyboard, kDisplay1, kVelocities = 5, kFirstProperty = 1000 };
+    using EProperty = MidiMonitor::EProperty;
+    using enum MidiMonitor::EProperty;
     static constexpr int kDisplays = 4, kLowestKey = 21, kHighestKey = 108;
+    static constexpr long Place(EProperty e) { return e - kKeyboard; } // in m_abChanged
 
     static bool IsOurs(void const* pID)
     {
-        const long l = VXPropertyIDCpp(pID).GetMainID() - kFirstProperty;
-        return l >= 0 && l <= kVelocities;
+        const long l = VXPropertyIDCpp(pID).GetMainID() - kKeyboard;
+        return l >= 0 && l <= Place(kVelocities);
     }
     void Show(int iKind, int iValue);
 
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
     TShared<int> m_aKeys[128], m_aValues[kDisplays];
-    TShared<int> m_aWheels[3] = { 64, 0, 0 };             // pitch bend, modulation wheel, sustain pedal
-    TShared<bool> m_abChanged[kVelocities], m_abMoved[3]; // keyboard and displays; wheels
+    TShared<int> m_aWheels[3] = { 64, 0, 0 };                         // pitch bend, modulation wheel, sustain pedal
+    TShared<bool> m_abChanged[kVelocities - kKeyboard], m_abMoved[3]; // keyboard and displays; wheels
     CRecentValues<128> m_Velocities;
 };
 } // namespace
@@ -108,7 +111,7 @@ void CMidiMonitorShell::Show(int iKind, int iValue)
 {
     for (int i = 0; i < kDisplays; ++i)
         if (int(CtrlValue(kFirstDisplay + i)) == iKind && m_aValues[i].Exchange(iValue) != iValue)
-            m_abChanged[kDisplay1 + i] = true;
+            m_abChanged[Place(kDisplay1) + i] = true;
     const int iWheel = iKind == S::kPitchBend ? 0 : iKind == 1 ? 1 : iKind == 64 ? 2 : -1;
     if (iWheel >= 0) {
         m_aWheels[iWheel] = iWheel == 2 ? iValue > 63 : iValue;
@@ -124,7 +127,7 @@ void CMidiMonitorShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, l
         if (IsNoteOn(event) || IsNoteOff(event)) {
             if (iData1 >= kLowestKey && iData1 <= kHighestKey) {
                 m_aKeys[iData1] = std::max(m_aKeys[iData1] + (IsNoteOn(event) ? 1 : -1), 0);
-                m_abChanged[kKeyboard] = true;
+                m_abChanged[Place(kKeyboard)] = true;
             }
             if (IsNoteOn(event))
                 m_Velocities.Add(iData2);
@@ -151,16 +154,16 @@ void const* CMidiMonitorShell::OnGetProperty(void const* pID)
 {
     if (!IsOurs(pID))
         return CMidiPlugInShell::OnGetProperty(pID);
-    const long l = VXPropertyIDCpp(pID).GetMainID() - kFirstProperty;
+    const long l = VXPropertyIDCpp(pID).GetMainID() - kKeyboard;
     const auto pAnswer = KolxAdopt(__KolxDictionary::CreateMutable());
     const auto put = [&](long lKey, long lValue) {
         pAnswer->Set(KolxAdopt(KolxNumberWithLong(lKey)).Get(), KolxAdopt(KolxNumberWithLong(lValue)).Get());
     };
-    if (l == kKeyboard)
+    if (l == Place(kKeyboard))
         for (int k = kLowestKey; k <= kHighestKey; ++k)
             put(k, m_aKeys[k] > 0);
-    else if (l < kVelocities)
-        put(1, m_aValues[l - kDisplay1]);
+    else if (l < Place(kVelocities))
+        put(1, m_aValues[l - Place(kDisplay1)]);
     else
         m_Velocities.Take([&](int i) {
             const auto pShare = KolxAdopt(KolxNumberWithFloat(float(i) / 127.0f));

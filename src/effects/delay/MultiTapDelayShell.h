@@ -11,31 +11,32 @@ inline namespace vxdsp {
 class CMultiTapDelayShell final : public CPlugInShell
 {
 public:
-    // Properties of Delay Jigsaw
+    // Properties of Delay Jigsaw. Never announced: ask in each IdleTick.
     enum EProperty : long {
         kPairLength = 1000, // of two steps of the grid, ms
         kRecords,           // whether taps are being recorded
-        kSinceRecordStart,  // s
-        kRecorded,          // taps; -1: none are being recorded
-        kUsed,              // taps
-        kNewSteps,          // true once, when the editor has to show it anew; so are the others
+        kSinceRecordStart,  // time since the last recording began, s
+        kRecorded,          // how many taps were recorded so far; -1: none are being recorded
+        kUsed,              // how many taps are in use
+        // What the editor has to draw anew: true once after a change
+        kNewSteps, // the grid's steps
         kNewZoom,
         kNewGraph,
-        kNewSetting
+        kNewSetting // everything: a setting was loaded
     };
     enum ECommand : long {
-        kGridAsked = 1000, // sends the grid's lines, if they have changed or kGridAskedAgain came before
-        kGridAskedAgain
+        kGridAsked = 1000, // while "Sync to Tempo" is on: sends kGridBegins and each kGridLine, if the grid is new
+        kGridAskedAgain    // the next kGridAsked sends them in any case
     };
     enum ENews : long {
-        kGridBegins = 1002,
-        kGridLine,    // "time" in ms; "index"; "priority", 0: a bar, 1: a beat, 2: an eighth, 3: another step
-        kManyChanged, // after kManyChange: now show the values again
-        kManyChange,
+        kGridBegins = 1002, // the lines follow
+        kGridLine,          // "time" in ms; "index"; "priority", 0: a bar, 1: a beat, 2: an eighth, 3: another step
+        kManyChanged,       // a host has called EnableGraphValueSync(true)
+        kManyChange,        // many parameters are about to change: show them together
         kRecordingBegins,
-        kRecordingTimedOut,
-        kTimesScaled,
-        kAllTapsRecorded,
+        kRecordingTimedOut, // after kRecordingEnded
+        kTimesScaled,       // times of taps were doubled or halved
+        kAllTapsRecorded,   // before kRecordingEnds
         kRecordingEnds,
         kRecordingEnded
     };

@@ -11,14 +11,14 @@ class CDynEQBaseShell : public CPlugInShell
 public:
     // Properties of Dynamic EQ and MB DynEQ: "y", 800 floats from 20 Hz to 20 kHz, evenly spaced in octaves
     enum EProperty : long {
-        kDetectorCurve = 1000, // 0.5 is 0 dB, 1 is 42 dB, in MB DynEQ 24 dB
-        kEQCurve,              // the same
-        kSpectrum              // only of MB DynEQ: 0 is -42 dB, 1 is 0 dB
+        kDetectorCurve = 1000, // 0.5: 0 dB, 1: 42 dB, in MB DynEQ 24 dB
+        kEQCurve,              // the gain at the moment, with the same scale; while a knob is held, the full one
+        kSpectrum              // only of MB DynEQ, while "Analyzer" is on; else null. 0: -42 dB, 1: 0 dB
     };
     enum ECommand : long {
         kEditorSize = 1000, // does nothing
-        kDragsGain,         // position of the gain's or threshold's parameter
-        kDragsThreshold
+        kDragsGain,         // the new position of "Gain Max", whose handle is dragged in the picture
+        kDragsThreshold     // the same of "Detector Threshold"
     };
 
     tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }

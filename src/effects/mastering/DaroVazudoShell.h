@@ -16,13 +16,13 @@ public:
         kLowGraph,
         kMidGraph,
         kHighGraph,
-        kSumGraph,        // with the equaliser that the analysis has found
-        kAsksForAnalysis, // 1: too little was played for an analysis
-        kSpectrum,        // a graph, but 1 is 120 dB
-        kStatus,          // 2: it masters, 0: not yet; 1 more: CMusicalContext::bStatus
+        kSumGraph,        // the equaliser that the analysis has found, with the user's if that is on
+        kAsksForAnalysis, // 1: too little was played for an analysis, else 0
+        kSpectrum,        // a graph, but 1 is 120 dB; announced in each IdleTick
+        kStatus,          // 2: it masters, 0: not yet; 1 more if CMusicalContext::bStatus is true
         kProgress         // of the analysis, from 0 to 1
     };
-    enum ECommand : long { kResetPeaks = 1000 };
+    enum ECommand : long { kResetPeaks = 1000 }; // of the level meters
 
     CDaroVazudoShell();
     ~CDaroVazudoShell() override;

@@ -27,36 +27,45 @@ class CCTRLMenu;
 class CPedalBoardShell final : public CPlugInShell
 {
 public:
-    // Properties of Pedalboard. Most are for a slot, a place in the chain: it is the identifier's custom data.
+    // Properties of Pedalboard. Never announced: kBoardChanged and kLayoutChanged tell when to ask again. Most are for
+    // a slot, a place in the chain from 0 on: its number is the identifier's custom data (MakeCustomPropertyID).
     enum EBoardProperty : long {
         kCanDelete = 1000,
-        // Whether a pedal fits there. Custom data: "destIndex", the slot; "type" for a new pedal, else "sourceIndex"
+        // Whether a pedal fits there. Custom data: a dictionary of "destIndex", the slot, and "type" for a new pedal,
+        // else "sourceIndex", the slot of the pedal that is moved or copied
         kCanInsert,
         kCanInsertCopy,
         kCanMove,
         kCanReplace,
         kCanReplaceWithCopy,
         kHasPedal,
-        kTypeInSlot,        // an ESBBaseStompBoxType
-        kMixerOf,           // the slot of the mixer that a splitter has
-        kSplitterOf,        // and the other way round
-        kSelected,          // the slot; can be set
+        kTypeInSlot,        // an ESBBaseStompBoxType; -1: the slot is empty
+        kMixerOf,           // the slot of the mixer that belongs to a splitter; -1: the slot has no splitter
+        kSplitterOf,        // the slot of the splitter that belongs to a mixer; -1: the slot has no mixer
+        kSelected,          // the selected slot, -1: none; can be set
         kDescription,       // a text about a type, which is the custom data
-        kImportName,        // of the board whose pedals can be taken over
-        kImportType = 1014, // of its pedals, by slot
+        kImportName,        // of the file whose pedals can be taken over
+        kImportType = 1014, // the type of such a pedal, -1: none; custom data: which, from 0 to 9
         kBusParam,          // the parameter that chooses the slot's bus; 0: none
-        kIOParam,           // the parameter for its channels
+        kIOParam,           // the parameter that chooses the slot's channels; 0: none
         kHasPedalToo,
         kUsesBusB,        // whether the board has a splitter
-        kInSection,       // whether the slot is between splitter and mixer
-        kCanMoveSplitter, // custom data: "splitterIndex" and "targetIndex"
-        kPedalInfo,       // "type", "name" and "visible"
-        kPedalEditor,
-        kOwnType = 1024, // of the pedal, also of a splitter or mixer; -2: none
-        kVisible         // can be set for splitters
+        kInSection,       // whether the slot is between a splitter and its mixer
+        kCanMoveSplitter, // also of a mixer. Custom data: "splitterIndex" and "targetIndex", slots
+        kPedalInfo,       // "type", "name" and "visible"; null: the slot is empty
+        kPedalEditor,     // the pedal's view, which is made if there is none yet; null: the slot is empty
+        kOwnType = 1024,  // as kTypeInSlot, but -2: the slot is empty
+        kVisible          // whether the pedal is shown; can be set for splitters
     };
-    enum ECommand : long { kTryBegins = 1002, kTryEnds }; // the selected pedal then is as it was
-    enum ENotification : long { kImportBegins = 10, kImportChanged = 11, kBoardChanged = 1000, kLayoutChanged }; // news
+    // While pedals of a file can be taken over: remembers the selected pedal, and brings it back
+    enum ECommand : long { kTryBegins = 1002, kTryEnds };
+    enum ENews : long {
+        // Also when pedals of a file can be taken over: kImportName and kImportType are new
+        kImportBegins = kNewsSettingWillChange,
+        kImportChanged = kNewsSettingDidChange,
+        kBoardChanged = 1000, // other pedals, or one is shown or hidden
+        kLayoutChanged        // pedals have moved, or another one is selected
+    };
 
     static constexpr long kMaxSlots = 14, kMacros = 8, kPool = 10;
     enum EParam : int {

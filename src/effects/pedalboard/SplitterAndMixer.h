@@ -45,6 +45,9 @@ private:
 class CStompBoxMixer final : public CStompBoxBaseShell
 {
 public:
+    // Properties of the mixer in Pedalboard, which is a plug-in of its own: see GetStompBoxForProcessSlot
+    enum EOwnProperty : long { kPansDisabled = 1000 }; // whether "Pan A" and "Pan B" are hidden, because all is mono
+
     explicit CStompBoxMixer(bool) : CStompBoxBaseShell(eSBBaseTypeMixer, false) {}
 
     tIOConfig const* const* GetIOConfigList() const override { return s_aptConfigListMix; }
@@ -60,8 +63,6 @@ public:
     void OnReset() override;
 
 private:
-    static constexpr long kPansDisabled = 1000; // property
-
     static tIOConfig const* const s_aptConfigListMix[];
 
     std::unique_ptr<CProcData> m_pData;

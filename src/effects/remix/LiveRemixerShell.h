@@ -18,14 +18,21 @@ public:
     using enum Tumble::ERemixParam;
 
     // Properties of Tumble FX
-    enum EProperties : long {
-        // Whether it sounds; GetProperty doesn't tell
-        kPropTouchL = 1000, kPropTouchR, kPropTouchVertical1, kPropTouchVertical2,
-        kPropGridL, kPropGridR, // "Columns" of the effect that the pad shows; without them it has no grid
-        kPropMotionMaster, // the user whose motions count; -1: none
-        kPropAnyMotion
+    enum EProperty : long {
+        // Whether the pad or the fader sounds; only comes with PropertyChanged
+        kPropTouchL = 1000,
+        kPropTouchR,
+        kPropTouchVertical1,
+        kPropTouchVertical2,
+        // "Columns": how many parts the pad has with its present effect; null: no parts
+        kPropGridL,
+        kPropGridR,
+        kPropMotionMaster, // number of the user whose motions count, -1: none; can be set
+        kPropAnyMotion     // whether motions move an effect; comes with its value
     };
-    static constexpr long kMotionMasterLives = 1000; // to Notify: the user whose motions count is still there
+    enum ECommand : long {
+        kMotionMasterLives = 1000 // the user whose motions count is still there; send it once a second
+    };
 
     CLiveRemixerShell();
     ~CLiveRemixerShell() override;

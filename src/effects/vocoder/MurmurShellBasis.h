@@ -13,7 +13,8 @@ class CMurmurShellBasis : public CPlugInShell
 public:
     // Properties of Murmur 20 TrackOscillator and Murmur 20 PolySynth
     enum EOwnProperty : long {
-        // Five floats: positions of the lowest and highest frequency, from 0 to 1; number of bands, shift, stretch
+        // Five floats: positions of "Low Frequency" and "High Frequency" from 0 to 1; values of "Bands", "Formant
+        // Shift" and "Formant Stretch". Never announced.
         kBandsProperty = 1000
     };
 

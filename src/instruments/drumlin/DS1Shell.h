@@ -24,60 +24,62 @@ bool DS1SequencerActive(void const* pData, long lSize);
 class CDS1Shell final : public CPlugInShell
 {
 public:
-    // Properties of Drumlin. Sub-identifiers are drums, from 0 to 24.
+    // Properties of Drumlin. Sub-identifiers are drums, from 0 to 24. Those that can be set, kPropDropAccepted,
+    // kPropSecondKitDrum and kPropPatternEvents are never announced.
     enum EOwnProperty : long {
-        // Graphs of the shown drum, with 60 floats from -0.5 to 0.5. All but the sample's have two numbers: while steps
-        // are edited, PropertyChanged tells the second one, and both hold the graph of the selected step.
+        // Graphs of the shown drum, with 60 floats from -0.5 to 0.5. All but the sample's have two numbers: the given
+        // one and the next. While steps are edited, PropertyChanged announces the second one, and both hold the graph
+        // of the selected step.
         kPropFirstGraph = 1000,
         kPropOsc1Graph = kPropFirstGraph,
         kPropFMGraph = 1002,
         kPropOsc2Graph = 1004,
         kPropSampleHighest = 1006, // 200 floats from 0 to 1
-        kPropSampleLowest,         // from -1 to 0
+        kPropSampleLowest,         // 200 floats from -1 to 0
         kPropLfo1Graph,
         kPropLfo2Graph = 1010,
-        kPropEQ1Graph = 1012, // of one band: 50 floats; 0.25 is 18 dB
+        kPropEQ1Graph = 1012, // of one band: 50 floats; 0.5 is 18 dB
         kPropEQ2Graph = 1014,
-        kPropEQGraph = 1016, // of both
+        kPropEQGraph = 1016, // of both bands
         kPropLastGraph = 1017,
 
         kPropStepLight,        // the step that plays, -1: none; only comes with PropertyChanged
-        kPropFlagsOfSecondKit, // whether PropertyChanged tells the second kit's flags. Can be set.
-        kPropShownDrum,        // can be set
-        kPropCopySource,       // a drum, can be set
+        kPropFlagsOfSecondKit, // whether PropertyChanged announces the second kit's flags; can be set
+        kPropShownDrum,        // the drum that the editor shows; can be set
+        kPropCopySource,       // the drum that is copied; can be set
         // Dragging: set kPropDragPhase to 0 (test), 2 (enter) or 1 (drop), then one of the next. After a test,
         // kPropDropAccepted answers.
         kPropDropAccepted,
         kPropDragPhase,
-        kPropDragSample,    // the URL of a sound file, for the shown drum
-        kPropDragSecondKit, // the URL of a kit
+        kPropDragSample,    // set to the URL of a sound file, for the shown drum
+        kPropDragSecondKit, // set to the URL of a kit
         kPropCoveredDrums,  // a bit for each drum that the kit has which enters; only comes with PropertyChanged
-        kPropDragDrum,      // a CDrumlinUserData_VoiceDragData; reading it answers that of a drum
-        kPropDragKit,       // the URL of a kit
+        kPropDragDrum,      // set to a CDrumlinUserData_VoiceDragData; reading it answers that of a drum
+        kPropDragKit,       // set to the URL of a kit
 
-        kPropSecondKitDrum, // as kPropDragDrum, to read
-        kPropSecondKitName, // of a drum
-        kPropSounds,        // whether a drum sounds
-        kPropRowFlag,       // of a drum in the selected pattern: see CDS1Seq::GetSeqFlag
+        kPropSecondKitDrum, // the CDrumlinUserData_VoiceDragData of a drum of the second kit
+        kPropSecondKitName, // the name of a drum of the second kit; comes with its value
+        kPropSounds,        // whether a drum sounds; comes with its value
+        kPropRowFlag,       // of a drum in the selected pattern. 0: no steps, 1: it plays, 2: it also moves parameters
         kPropSecondKitRowFlag,
         kPropPatternEvents, // int32s: see CDS1Seq::GetAllEvents
         kPropClipboardName, // set to the name of the drum that was copied
-        kPropStepMuted,     // whether a parameter that steps move is muted, beside the selected one
-        kPropStepSoloed,
-        kPropNumOffsets, // parameters that steps move
-        kPropOffsetsSet, // whether they move the selected one
-        kPropModifiers,  // set to the modifier keys that are held
-        kPropReserved,
-        kPropKitBanks // further banks of 25 drums in the kit that was loaded last
+        kPropStepMuted,     // whether a parameter that steps move is muted, except the selected one
+        kPropStepSoloed,    // the same for solo
+        kPropNumOffsets,    // how many parameters steps move
+        kPropOffsetsSet,    // whether a step moves the selected one
+        kPropModifiers,     // set to the modifier keys that are held
+        kPropReserved,      // always 255
+        kPropKitBanks       // further banks of 25 drums in the kit that was loaded last; comes with its value
     };
     enum ECommand : long {
-        kPad = 1001, // "voiceID", a drum, and "pressed": plays it
-        kSecondKitPad,
-        kOffersPaste, // whether the menu "Action" has "Paste Voice"
-        kHidesPaste,
-        kDropEnded, // the property that was set
-        kDropLeft,
-        kNamed // a drum whose name the user has edited
+        kPad = 1001,   // "voiceID", a drum, and "pressed": plays it
+        kSecondKitPad, // the same of the second kit
+        kOffersPaste,  // puts "Paste Voice" into the menu "Action"
+        kHidesPaste,   // takes it out
+        kDropEnded,    // with the property that was set, after a drop
+        kDropLeft,     // with the property that was set, when the mouse leaves without a drop
+        kNamed         // with a drum, after the user has edited its name
     };
     enum ENews : long { kNewsSettingLoaded = 1000 };
 

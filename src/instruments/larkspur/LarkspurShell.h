@@ -28,7 +28,7 @@ public:
         kTemporarySoundFile, // the same, and deletes the file
         kMessage             // "title" and "info", texts for the user; only comes with PropertyChanged
     };
-    enum ENews : long { kAskTableName = 1000 }; // with a name that is free
+    enum ENews : long { kAskTableName = 1000 }; // with a name that is free: the user may change it
 
     using enum Larkspur::ELarkspurParam;
 

@@ -23,10 +23,10 @@ class CMinnowShell final : public CPlugInShell
 {
 public:
     // Properties of Drum Synth
-    enum EOwnProperty : long { kKnobNames = 1000 }; // eight texts
+    enum EOwnProperty : long { kKnobNames = 1000 }; // an array of eight texts
     enum ECommand : long {
         kPreview = 1010, // with any data: plays the drum; without: ends it
-        kIcon            // the number that GetIconId answers from now on
+        kIcon            // the number of the icon that the host is asked to show for the track
     };
 
     CMinnowShell();

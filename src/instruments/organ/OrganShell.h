@@ -13,10 +13,13 @@ class COrganShellBase : public CPlugInShell
 public:
     // Properties of Heirloom B3
     enum EOwnProperty : long {
-        kLowerPositions = 1000, // of the nine drawbars, from 0 to 8; sub-identifier: the preset, from 0 to 12
+        // An array of the positions of nine drawbars, from 0 to 8; sub-identifier: the preset, from 0 to 12
+        kLowerPositions = 1000,
         kUpperPositions,
-        kNotes = 1003, // set to what happens to keys: 0x90 (pressed) or 0x80, plus the manual, an organ::EManual
-        kRotors        // four floats: see CLeslie::TRotorState; only comes with PropertyChanged
+        // Set to a dictionary with a code by key: 0x90 (pressed) or 0x80 (let go), plus the manual, an organ::EManual.
+        // Keys of the pedals are 24 higher than those that they play.
+        kNotes = 1003,
+        kRotors // four floats: a CLeslie::TRotorState; only comes with PropertyChanged, in each IdleTick
     };
 
     using enum organ::EOrganParam;

@@ -7,9 +7,11 @@ inline namespace vxdsp {
 
 using C = CCTRLController;
 
-enum : long { kFirstParameter = 1, kNumParams = 390, kPropStatus = 1000, kPropInstrument = 1001 };
+using enum Corvex24::EProperty;
+using enum Corvex24::ECommand;
+
+enum : long { kFirstParameter = 1, kNumParams = 390 };
 namespace {
-enum ENotification : long { kViewNews1 = 1000, kViewNews2, kOpenInstrument };
 class CCTRLSampler;
 } // namespace
 

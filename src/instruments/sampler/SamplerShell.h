@@ -6,6 +6,21 @@ inline namespace vxdsp {
 
 class CSamplerShell;
 
+// Properties of Corvex24 mkII, Bass, Drum Kits, Guitar, Horns and Piano
+// Properties of Sound Effects, Strings, Tuned Percussion, Voice and Woodwind
+namespace Corvex24 {
+enum EProperty : long {
+    kPropStatus = 1000, // CSamplerViewCallbacks::GetStatusValue
+    kPropInstrument     // the position of parameter 1 as "id", and its text as "name"; empty if the host has no sampler
+};
+enum ECommand : long {
+    // "x", "y" and "view": CSamplerViewCallbacks::ViewNotification1000 and ViewNotification1001
+    kViewNews1 = 1000,
+    kViewNews2,
+    kOpenInstrument // sets the sampler's parameter 2 to 1
+};
+} // namespace Corvex24
+
 // What the host's sampler answers about its parameters, 1 to 389. Main thread.
 class CSamplerViewCallbacks
 {

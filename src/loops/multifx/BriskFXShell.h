@@ -18,14 +18,17 @@ public:
     class CDEPNormalize;
 
     // Properties of Brisk FX
-    enum EProperty : long { kPropOrder = 1014 }; // names of the modules in their order; can be set
-    // To and from editors. The data of kPatternTurned is a step modulator's number, of the others a name.
-    enum ENotifications : long {
-        kPatternTurned = 1000, // to the plug-in: the user has turned steps
-        kAskPatternName,       // to the editor, which answers by kSavePattern
-        kSavePattern,
-        kAskFileName, // to the plug-in, which answers by kFileName, without characters that files can't have
-        kFileName
+    enum EProperty : long {
+        kPropOrder = 1014 // names of the modules, in the order of the sound. Can be set; comes with its value.
+    };
+    enum ECommand : long {
+        kPatternTurned = 1000, // with a step modulator's number, from 0 on: the user has turned its steps
+        kSavePattern = 1002,   // with the name that kAskPatternName asks for
+        kAskFileName           // with a name: kFileName answers
+    };
+    enum ENews : long {
+        kAskPatternName = 1001, // with a proposal: answer by kSavePattern
+        kFileName = 1004        // the name without characters that files can't have
     };
 
     CBriskFXShell();

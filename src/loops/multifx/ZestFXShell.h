@@ -12,7 +12,9 @@ public:
     using enum Zest::EZestParam;
 
     // Properties of Zest FX
-    enum EProperty : long { kPropOrder = 1000 }; // names of the modules in their order; can be set
+    enum EProperty : long {
+        kPropOrder = 1000 // names of the modules, in the order of the sound. Can be set; comes with its value.
+    };
 
     CZestFXShell();
 

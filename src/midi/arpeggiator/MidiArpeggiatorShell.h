@@ -23,23 +23,26 @@ public:
 
     // Properties of Arpeggiator
     enum EProperty : long {
-        kPropPattern = 1000, // "ActiveSteps"; "Steps", with "Type", "Length" and "Velocity" each. Can be set.
-        kPropRemoteKeys,     // what the keys of the remote range do, an ERemoteKey each. Can be set.
-        kPropPatternName,    // set to the name that kNewsPatternName asks for: saves the pattern
-        // A cycle of notes to be dragged into the song: "Samplerate", "Tempo", "Regionlength" in frames; "Events", with
-        // "Pos" and "Length" in frames, and the bytes of the note-on from "MB0" to "MB3"
+        // "Version", 1; "ActiveSteps", how many are played; "Steps", an array with "Type" ("Note", "Rest" or "Chord"),
+        // "Length", 1: a whole step, and "Velocity" from 1 to 127 each. Can be set while "Grid Control" is on.
+        kPropPattern = 1000,
+        kPropRemoteKeys,  // an array of 24: what each key of the remote range does, an ERemoteKey; can be set
+        kPropPatternName, // set to the name that kNewsPatternName asks for: saves the pattern
+        // A cycle of notes to be dragged into the song; null: none. "Samplerate"; "Tempo"; "Regionlength" in frames;
+        // "Events", an array with "Pos" and "Length" in frames, and the bytes of the note-on from "MB0" to "MB3" each.
+        // Never announced.
         kPropArpeggioRegion,
         kPropHasArpeggio,     // whether there is one
         kPropCollectedRegion, // the same of the notes as they were entered
         kPropHasCollected,
         kPropPitches,  // a __KolxSet of the keys that it plays
-        kPropKeyRanges // set to the four parameters of both key ranges at once
+        kPropKeyRanges // set to an array of four keys: first and last of the arpeggio's range, and of the remote range
     };
     enum ENews : long {
-        kNewsStep = 1000, // that plays; -1: none
-        kNewsPatternName, // with a proposal
+        kNewsStep = 1000, // the step that plays, from 0 on; -1: none
+        kNewsPatternName, // with a proposal: answer by kPropPatternName
         kNewsPlaybackStarted,
-        kNewsVelocity // of the step, from 0 to 1; -1: none
+        kNewsVelocity // of the step that plays, from 0 to 1; -1: none
     };
 
     CMidiArpeggiatorShell();

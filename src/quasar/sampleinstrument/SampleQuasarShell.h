@@ -17,20 +17,20 @@ class SampleQuasarShell final : public QuasarBaseShell
 public:
     // For its properties see QuasarProperties.h
     enum ECommand : long {
-        kNoteOnDisplay = 1000, // "sourceIndex"; "onPosition", 1: a note begins, else it ends
-        kClear,
-        kClearSources,         // and the modulation
+        kNoteOnDisplay = 1000, // "sourceIndex"; "onPosition", 1: a note of this source begins, else it ends
+        kClear,                // everything
+        kClearSources,         // sources and modulation
         kSourceCommand = 1007, // to the current source. 0: clear, 1: default values, 2: copy, 3: paste, 4: copy to all
         kClearMotion = 1009,
-        kClearPartOfMotion, // which control's
+        kClearPartOfMotion, // with three times the source, plus 0: position, 1: height, 2: volume
         kClearMotionToo = 1012,
         kDeriveTempo, // finds the recording's tempo
-        kNothing,
+        kNothing,     // does nothing
         kOpenGroup, // true: "Add Sample", false: "Replace Sample". All changes until kCloseGroup are one step to undo.
         kCloseGroup,
         kHostCommand = 1018 // CHost::RunSampleInstrumentCommand
     };
-    enum ENews : long { kLoopHandleMoved = 1017 };
+    enum ENews : long { kLoopHandleMoved = 1017 }; // by the user or the host
 
     SampleQuasarShell();
     ~SampleQuasarShell() override;

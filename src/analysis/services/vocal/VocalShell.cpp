@@ -1,4 +1,5 @@
 #include "analysis/services/vocal/VocalEngine.h"
+#include "effects/EffectProperties.h"
 #include "framework/PlugInShell.h"
 #include "platform/FileRef.h"
 #include "platform/MusicalContext.h"
@@ -94,7 +95,7 @@ public:
 
 private:
     static constexpr int kGraphPoints = 800;
-    enum EProperty : long { kOverview = 1001, kTilt, kTiltToo, kTiltAsWell, kCaptureFile };
+    using enum ZaziVed::EProperty;
 
     // Each parameter in order; the tape takes the place of parameters that don't exist
     struct TSetting

@@ -12,7 +12,9 @@ class CBassAmp2Shell final : public CPlugInShell, public CTimedIdleClient
 public:
     // Properties of Bass Amp Jigsaw
     enum EOwnProperty : long {
-        kMeterProperty = 1000 // a float. 0: the compressor is off, 1: it does nothing, 2: it takes 10 dB or more away
+        // A float. 0: the compressor is off, 1: it does nothing, 2: it takes 10 dB or more away. While it is on,
+        // announced in each IdleTick.
+        kMeterProperty = 1000
     };
 
     CBassAmp2Shell();

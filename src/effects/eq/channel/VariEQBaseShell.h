@@ -18,18 +18,23 @@ struct TVariEQModel
     float m_fGridFrom, m_fGridTo;
 };
 
-// Properties of Channel EQ, Linear Phase EQ and Track EQ. None can be set. Positions go from 0 to 1.
+// Properties of Channel EQ, Linear Phase EQ and Track EQ. None can be set. Positions go from 0 to 1. Only kEQPropCurve
+// and kEQPropAnalyzerLabels are announced: ask for the other grids and labels again after "EQ dB Scale Mode" has
+// changed.
 enum EVariEQProperty : long {
     kEQPropAllCurves = 1000, // all kEQPropCurve by their sub-identifiers
-    kEQPropCurve,            // a curve; sub-identifier: a band, or CVariEQBaseShell::EPath
-    kEQPropFreqGrid,         // kEQPropFreqGridLines and kEQPropFreqLabels by their identifiers
-    kEQPropLevelGrid,        // kEQPropLevelGridLines and both labels by their identifiers
-    // Lines by Hz or dB: "position"; "priority": 0 for the most important ones; "weight": 2 for 0 dB, 1 for thick lines
+    // A curve; sub-identifier: a band from 0 to 7, or CVariEQBaseShell::EPath. While the analyzer is off, its curves
+    // have no bytes.
+    kEQPropCurve,
+    kEQPropFreqGrid,  // kEQPropFreqGridLines and kEQPropFreqLabels by their identifiers
+    kEQPropLevelGrid, // kEQPropLevelGridLines and both labels by their identifiers
+    // Lines by Hz or dB: "position"; "priority", from 0 for the most important ones to 3; for dB also "weight". 2: the
+    // line of 0 dB, 1: a thick one, 0: a thin one
     kEQPropFreqGridLines,
     kEQPropLevelGridLines,
-    kEQPropFreqLabels,      // "text" and "lineTag", the line's Hz
-    kEQPropGainLabels,      // "text" and "lineTag", the line's dB
-    kEQPropAnalyzerLabels,  // 13 of them, from below: "text" and "labelIndex"
+    kEQPropFreqLabels,      // by their texts: "text" and "lineTag", the line's Hz
+    kEQPropGainLabels,      // by dB as a text: "text", without a sign, and "lineTag", the line's dB
+    kEQPropAnalyzerLabels,  // 13 by number as a text, from below: "text", dB without a sign, and "labelIndex"
     kEQPropZeroDBRelY,      // position of 0 dB
     kEQPropFreqRange,       // "min" and "max" in Hz
     kEQPropBandDefaultFreqs // Hz by parameter

@@ -14,27 +14,29 @@ public:
     using enum MatchEQ::EMatchEQView;
     using enum MatchEQ::EMatchEQSpectrumAction;
 
-    // Properties of Match EQ. Positions and heights go from 0 to 1.
+    // Properties of Match EQ. Positions and heights go from 0 to 1. Up to 20 times a second, PropertyChanged announces
+    // kAllGraphs, also if there is nothing new.
     enum EProperty : long {
-        kGridX = 1000, // "lines" by Hz, with "coPosition"; "labels": "text" and "lineID"
-        kGridY,        // the same by dB; "labelGroupID": "gain" or "analyzer"
-        // By channel, 100 floats for each decade from 20 Hz on. Heights, 60 dB in all; those of kModificationGraph and
-        // kFilterGraph count from the middle. Linked channels have one filter: the first.
+        // "lines" by a text in Hz: "coPosition"; "labels": "text" and "lineID", the line's text
+        kGridX = 1000, // never announced
+        kGridY, // the same in dB; labels also have "labelGroupID": "gain" or "analyzer"
+        // Floats by channel, 100 for each decade from 20 Hz on. They are heights of a picture of 60 dB; far below 0 is
+        // silence. In kModificationGraph and kFilterGraph, 0 is 0 dB, and 0.5 is 30 dB.
         kAnalyzerGraph,
         kReferenceGraph,
         kCurrentGraph,
-        kModificationGraph, // the bell that the mouse draws
-        kFilterGraph,
-        kAllGraphs,         // those that are new, by their numbers
-        kReferenceProgress, // of reading a sound file: "active"; "value" from 0 to 1; "name"
+        kModificationGraph, // the bell that the mouse draws, as channel 0
+        kFilterGraph,       // if channels are linked, the first one has the filter of all, and the others have no bytes
+        kAllGraphs,         // by their numbers, those that have changed since they were last asked for
+        kReferenceProgress, // of reading a sound file: "active"; "value" from 0 to 1, -1: none is read; "name"
         kCurrentProgress,
-        kReferenceFile, // set to the URL of a sound file: takes its spectrum
-        kReferenceFileToDelete,
+        kReferenceFile,         // set to the URL of a sound file: takes its spectrum
+        kReferenceFileToDelete, // the same, and deletes the file
         kCurrentFile,
         kCurrentFileToDelete,
-        kHostState // CHost::GetHostState
+        kHostState // 1 or 0: CHost::GetHostState
     };
-    enum ENews : long { kNewsModificationCleared = 1002 };
+    enum ENews : long { kNewsModificationCleared = 1002 }; // a new spectrum has undone what was drawn
 
     CMatchEQShell();
     ~CMatchEQShell() override;

@@ -18,19 +18,30 @@ class ChopshopShell final : public CPlugInShell
 {
 public:
     // Properties of Chopshop
-    enum EProperties : long {
-        // By slice: "y", floats from 0 to 1, of which the whole loop has 800
-        kPropInputTime = 1001, kPropRepetitions, kPropVolume, kPropFilter, kPropPan,
-        kPropInputSound, kPropOutputSound                       // the address of floats, and how many there are
+    enum EProperty : long {
+        // An array with a dictionary for each slice: "y", floats from 0 to 1. All slices together have 800.
+        kPropInputTime = 1001, // which place of the loop is heard
+        kPropRepetitions,      // 0: none, 1: seven
+        kPropVolume,           // the square root of half the gain
+        kPropFilter,           // always 0.5
+        kPropPan,              // always 0.5
+        // Sound of one loop: the address of floats, and how many there are. They are valid until it is asked for again,
+        // and announced in each IdleTick.
+        kPropInputSound, kPropOutputSound
     };
-    // What editors ask for: with dictionaries of these values
-    enum ERequests : long {
-        kSplit = 1000, // "SliceValue"
-        kMerge = 1001, // "SliceIndex"
-        kSaveAs = 1003, kRename = 1005, kReplace = 1011         // "Pattern": a name
+    enum ECommand : long { // with dictionaries of these values
+        kSplit = 1000,     // "SliceValue": the place in the loop, from 0 to 1
+        kMerge = 1001,     // "SliceIndex": the slice, from 1 on, that becomes part of the one before
+        kSaveAs = 1003,    // "Pattern": a name
+        kRename = 1005,    // "Pattern": a name
+        kReplace = 1011    // "Pattern": a name that exists
     };
-    // What editors are told
-    enum ENews : long { kAskNewName = 1007, kAskSaveName, kPatternShown, kAskReplace };
+    enum ENews : long {
+        kAskNewName = 1007, // with the present name: answer by kRename
+        kAskSaveName,       // with the present name: answer by kSaveAs
+        kPatternShown,      // the parameters show another pattern
+        kAskReplace         // with a name that exists: answer by kReplace
+    };
 
     ChopshopShell();
     ~ChopshopShell() override;

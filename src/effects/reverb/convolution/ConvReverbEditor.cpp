@@ -76,7 +76,7 @@ TDictionary CConvReverbShell::MakeEnvelopeCurve(long lProperty, bool bDecay) con
     return curve;
 }
 
-TDictionary CConvReverbShell::MakeOverview(long lChannel) const
+TDictionary CConvReverbShell::MakeOverview(long lStage) const
 {
     constexpr long kPoints = CResponseOverview::kPoints;
     std::vector<float> vX(kPoints);
@@ -85,8 +85,8 @@ TDictionary CConvReverbShell::MakeOverview(long lChannel) const
     const std::vector<float> vRows = m_pLoader->Overview().Read();
     const TDictionary curve = NewDictionary();
     PutFloats(curve, "curveX", vX.data(), kPoints);
-    PutFloats(curve, "curveYpos", vRows.data() + 2 * lChannel * kPoints, kPoints);
-    PutFloats(curve, "curveYneg", vRows.data() + (2 * lChannel + 1) * kPoints, kPoints);
+    PutFloats(curve, "curveYpos", vRows.data() + 2 * lStage * kPoints, kPoints);
+    PutFloats(curve, "curveYneg", vRows.data() + (2 * lStage + 1) * kPoints, kPoints);
     return curve;
 }
 
@@ -154,8 +154,8 @@ void const* CConvReverbShell::OnGetProperty(void const* pID)
     case kPropEQCurve: return KolxLendRef(MakeEQCurve(id.GetSubID()));
     case kPropVolume:
     case kPropFilter: return KolxLendRef(MakeEnvelopeCurve(id.GetMainID(), id.GetSubID() != 0));
-    case kPropFirstChannel:
-    case kPropSecondChannel: return KolxLendRef(MakeOverview(id.GetMainID() - kPropFirstChannel));
+    case kPropRecordedResponse:
+    case kPropPlayedResponse: return KolxLendRef(MakeOverview(id.GetMainID() - kPropRecordedResponse));
     case kPropTimeAxis: return KolxLendRef(MakeTimeAxis());
     }
     return CPlugInShell::OnGetProperty(pID);
@@ -193,9 +193,9 @@ void CConvReverbShell::Notify(long lCode, void const* pData)
     if (!m_pFX)
         return CPlugInShell::Notify(lCode, pData);
     switch (lCode) {
-    case kSettingBegins:
-    case kSettingEnds:
-        m_bLoadsSetting = lCode == kSettingBegins;
+    case kNewsTouchBegins:
+    case kNewsTouchEnds:
+        m_bTouched = lCode == kNewsTouchBegins;
         CPlugInShell::Notify(lCode, pData);
         break;
     case kEnableEntry:
@@ -227,7 +227,7 @@ void CConvReverbShell::UserIdle()
     }
     if (std::exchange(m_bNewResponse, false)) {
         BroadcastParameterValueChange(kLength, nullptr, false);
-        for (long l : { kPropFirstChannel, kPropSecondChannel, kPropMode, kPropFile })
+        for (long l : { kPropRecordedResponse, kPropPlayedResponse, kPropMode, kPropFile })
             TellProperty(l);
         Tell(kNewsDefinition, m_News.m_bPerSource ? kKolxTrue : kKolxFalse);
     }

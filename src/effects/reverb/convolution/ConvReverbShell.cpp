@@ -558,7 +558,7 @@ float CConvReverbShell::GetPendingTaskProgress()
 // In a bounce, automation changes the mode on its beat, to a file that is there already, without dialogs or messages
 void CConvReverbShell::OnCatchUp()
 {
-    if (m_bLoadsSetting || m_bEditorBusy || !m_bModeChanged) // without a change, idle calls leave the disk alone
+    if (m_bTouched || m_bEditorBusy || !m_bModeChanged) // without a change, idle calls leave the disk alone
         return;
     const bool bSampled = CtrlValue(kMode) == 0.0f;
     if ((bSampled && !m_File.IsFile()) || !m_bModeChanged.Take())
@@ -574,7 +574,7 @@ void CConvReverbShell::OnCatchUp()
 void CConvReverbShell::OnIdle()
 {
     constexpr double kStopped = 0.3; // s without a block
-    if (m_bLoadsSetting || m_bEditorBusy)
+    if (m_bTouched || m_bEditorBusy)
         return;
     if (m_bModeChanged.Take())
         Act(kMode);

@@ -16,47 +16,54 @@ public:
 
     // Properties of Space Jigsaw
     enum EProperty : long {
-        kPropMode = 1000,  // 0: a recorded response, 1: a synthesised one. Can be set.
-        kPropSoundField,   // 1: a sound field is played, 2: each source has a response of its own, 0: neither
-        kPropFile,         // "fileName"; "fileLength" in s; "fileMode", a text about its channels
-        kPropOpen,         // set to the URL of a sound file: plays it
-        kPropEQResponse,   // as kPropEQCurve, but 202 doubles for x, then 202 for y, from -1 to 1
-        kPropProgress,     // from 0 to 1 while a response is made, else 0
-        kPropReverse,      // whether it is played backwards
-        kPropLength,       // of the response, s
-        kPropCrossover,    // Hz
-        kPropEQCurves,     // all kPropEQCurve by their sub-identifiers
-        kPropEQCurve,      // a curve from -24 to 24 dB; sub-identifier: a band, or -1 for all together
-        kPropVolume,       // a curve; sub-identifier 0: the attack, 1: the decay, each from 0 to 1
-        kPropFilter,       // the same
-        kPropFirstChannel, // the response: "curveX", and its highest and lowest values, "curveYpos" and "curveYneg"
-        kPropSecondChannel,
+        // 0: a recorded response, 1: a synthesised one. Can be set; if it is set to 1 again, a new response is made.
+        kPropMode = 1000,
+        // 1: a sound field is played, 2: each source has a response of its own, 0: neither. Announced by
+        // kNewsDefinition.
+        kPropSoundField,
+        kPropFile, // "fileName", without the extension; "fileLength" in s; "fileMode", a text about its channels
+        kPropOpen, // set to the URL of a sound file: plays it as a response
+        // As kPropEQCurve, but a VXPlugInUserDataCpp_Data of 404 doubles: 202 for x, then 202 for y, where -1 is -24
+        // dB, and 1 is 24 dB. Never announced.
+        kPropEQResponse,
+        kPropProgress,  // from 0 to 1 while a response is made, else 0
+        kPropReverse,   // whether it is played backwards; never announced
+        kPropLength,    // of the response, s; never announced
+        kPropCrossover, // Hz; never announced
+        kPropEQCurves,  // all kPropEQCurve by their sub-identifiers; never announced
+        kPropEQCurve,   // a curve from -24 to 24 dB; sub-identifier: a band from 0 to 5, or -1 for all together
+        // A curve from 0 to 1, which ends at the picture's edges. Sub-identifier 0: the attack, 1: the decay
+        kPropVolume,
+        kPropFilter, // the same, but its decay rises, too: 0 is "Max Level", 1 is "End Level"
+        // The response: "curveX" from 0 to 1, "curveYpos" from 0 to 0.5 and "curveYneg" from 0 to -0.5, 2000 floats
+        // each. They are the highest and the lowest samples. With two channels, they are the level of the first one
+        // and, as negative values, of the second one.
+        kPropRecordedResponse, // as the sound file has it; all 0 for a synthesised one
+        kPropPlayedResponse,   // with its envelopes
         kPropTimeAxis = 1016 // "lines": positions from 0 to 1; "labels": their texts by position, in s, or ms below 1 s
     };
     enum ECommand : long {
-        kSettingBegins = 2,
-        kSettingEnds = 3,
         kEnableEntry = 1000,      // of a menu: "parameterID", "item" (its value) and "enable"
         kResetOneEnvelope = 1004, // 0: volume, 1: filter, 2: density
         kResetAllEQ = 1005,
         kBusy = 1008,        // above 0: a new mode waits until it is 0
-        kOrderVolume = 1011, // the decay ends after the attack
-        kOrderFilter = 1012,
+        kOrderVolume = 1011, // if the volume's decay ends before the attack, moves it there
+        kOrderFilter = 1012, // the same of the filter
         kShowFrequencies = 1015 // sends kNewsScales
     };
     enum ENews : long {
-        kNewsMode = 1002, // or what it plays
-        kNewsAllValues = 1003,
-        kNewsRendered = 1007,
-        kNewsHostChange = 1009,
-        kNewsSetting = 1010,
-        kNewsFile = 1013,
-        kNewsDialog = 1014, // has been closed
+        kNewsMode = 1002,       // another response plays, or its envelopes have changed
+        kNewsAllValues = 1003,  // many parameters have changed
+        kNewsRendered = 1007,   // true; after each change of a parameter on the main thread
+        kNewsHostChange = 1009, // the user or the host has changed a parameter
+        kNewsSetting = 1010,    // a setting was loaded
+        kNewsFile = 1013,       // kPropFile has changed
+        kNewsDialog = 1014,     // the dialog for files has been closed
         kNewsModeChanged = 1017,
         kNewsValuesChange = 1018, // many parameters are about to change
         kNewsScales = 1019,       // parameters show other values at the same positions
         kNewsDefinition = 1020,   // whether each source has a response of its own
-        kNewsQuality = 1021
+        kNewsQuality = 1021       // the parameter "Quality" has changed
     };
 
     CConvReverbShell();
@@ -171,7 +178,7 @@ private:
     KolxRef<__KolxDictionary> MakeEQCurve(long lBand);
     void const* MakeEQResponse(long lBand);
     KolxRef<__KolxDictionary> MakeEnvelopeCurve(long lProperty, bool bDecay) const;
-    KolxRef<__KolxDictionary> MakeOverview(long lChannel) const;
+    KolxRef<__KolxDictionary> MakeOverview(long lStage) const;
     KolxRef<__KolxDictionary> MakeTimeAxis() const;
     void EnableMenuEntry(__KolxDictionary const& entry);
 
@@ -196,7 +203,7 @@ private:
     CResponseLoader::TNews m_News;
     bool m_bNewResponse = false; // editors don't know it yet
     float m_fShownProgress = 0.0f;
-    bool m_bShowsProgress = false, m_bLoadsSetting = false, m_bEditorBusy = false;
+    bool m_bShowsProgress = false, m_bTouched = false, m_bEditorBusy = false;
     std::unique_ptr<CBiquadChainResponse> m_pEQResponse;
 };
 }

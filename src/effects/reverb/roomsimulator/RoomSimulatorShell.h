@@ -19,7 +19,9 @@ class RoomSimulatorShell final : public CReverbBaseShell
 {
 public:
     // Properties of Quantec Room Simulator
-    enum EOwnProperty : long { kBlockNames = 1000 }; // for each block of output parameters, the names of its channels
+    enum EOwnProperty : long {
+        kBlockNames = 1000 // an array for each block of output parameters: the names of its channels; never announced
+    };
 
     RoomSimulatorShell();
     ~RoomSimulatorShell() override;

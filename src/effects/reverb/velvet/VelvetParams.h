@@ -23,12 +23,12 @@ enum EEQParam : int { kEQSwitch, kEQFreq, kEQGainOrOrder, kEQQ, kNumEQParams };
 // Properties of VelvetVerb
 enum EProperty : long {
     kSpectrum = 1000, // of the input: 480 floats, dB from 20 Hz to 20 kHz, evenly spaced in octaves
-    kEQCurves,        // all kEQCurve by their sub-identifiers
-    kEQCurve,         // a curve from -24 to 24 dB; sub-identifier: a band, or -1 for all together
-    kDampingCurves,
-    kDampingCurve,  // the same, from -24 to 6 dB
-    kDampingLevels, // of all bands together: dB at the frequencies of kSpectrum
-    kDecayTime      // s
+    kEQCurves,        // all kEQCurve by their sub-identifiers; never announced
+    kEQCurve,         // a curve from -24 to 24 dB; sub-identifier: a band from 0 to 5, or -1 for all together
+    kDampingCurves,   // all kDampingCurve by their sub-identifiers; never announced
+    kDampingCurve,    // a curve from -24 to 6 dB; sub-identifier: a band from 0 to 3, or -1 for all together
+    kDampingLevels,   // kDampingCurve of all bands together as 480 floats: dB at the frequencies of kSpectrum
+    kDecayTime        // s
 };
 enum ECommand : long {
     kPeaksOn = 1000, // true or false: whether kDampingCurve shows the two bands in the middle

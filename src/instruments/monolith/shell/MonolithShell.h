@@ -12,21 +12,23 @@ class CDEPMIDICtrlLearn;
 class CMonolithShell final : public CPlugInShell
 {
 public:
-    // Properties of Monolith. Each segment of an envelope has a property of its own: how far it bends from the straight
-    // line between its two points, with up to 50 floats, for the morph pad 30.
+    // Properties of Monolith. Each segment of an envelope has a property of its own: up to 50 floats, for the morph pad
+    // 30, which tell how far it bends from the straight line between its two points. A graph is announced in each
+    // IdleTick until it has been asked for. Pairs are a dictionary with the keys 0 and 1, and a
+    // VXPlugInUserDataCpp_Data for each.
     enum EOwnProperty : long {
-        kObject1Types = 1000, // how many the menu has
+        kObject1Types = 1000, // how many entries the menu of types has; never announced
         kObject2Types,
         kObject3Types,
-        kHasMorph,
-        kStringGraph,      // 0 and 1: 1004 floats each, the lowest and the highest place of the string from end to end
-        kMorphGraph,       // of the first of eight segments. 0 and 1: in X and in Y
+        kHasMorph,         // always true
+        kStringGraph,      // a pair of 1004 floats: the lowest and the highest place of the string from end to end
+        kMorphGraph,       // of the first of eight segments: a pair, in X and in Y
         kEnv1Graph = 1013, // of the first of four segments
-        kEnv1Waits = 1017, // whether recording is armed and hasn't begun
+        kEnv1Waits = 1017, // whether recording is armed and hasn't begun; announced in each IdleTick while it is true
         kEnv2Graph,
         kEnv2Waits = 1022,
         kMorphWaits,
-        kLfo1Graph, // a cycle: 100 floats from -0.45 to 0.45
+        kLfo1Graph, // two cycles: 100 floats from -0.45 to 0.45
         kLfo2Graph,
         kVibratoGraph,
         kBodyGraph // the body's equaliser: 100 floats from 20 Hz to 20 kHz, evenly spaced in octaves. 1 is 48 dB.

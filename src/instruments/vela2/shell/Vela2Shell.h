@@ -13,14 +13,16 @@ class CDEPMIDICtrlLearn;
 class CVela2Shell final : public CPlugInShell
 {
 public:
-    // Properties of Vela2: the vector envelope
+    // Properties of Vela2, Analog Basic, Analog Mono, Analog Pad, Analog Swirl and Analog Sync
+    // Properties of Digital Basic, Digital Mono and Digital Stepper
+    // All are of the vector envelope, whose points count from 0.
     enum EOwnProperty : long {
         kNumPoints = 1000,
-        kPointTimes // by point: "Value" and "Unit", texts
+        kPointTimes // by point: "Value" and "Unit", texts of the time from the point before
     };
     enum ECommand : long {
-        kInsertsPoint = 1000, // "segment", and "time" as a share of it
-        kDeletesPoint         // "segment"
+        kInsertsPoint = 1000, // "segment", the point before the new one; "time", its share of the way to the next point
+        kDeletesPoint         // "segment", the point
     };
 
     explicit CVela2Shell(long lSubID);
