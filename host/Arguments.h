@@ -18,6 +18,8 @@ public:
     double Number(const std::string& sOption, double dDefault, double dMin, double dMax) const;
     long Whole(const std::string& sOption, long lDefault, long lMin, long lMax) const;
 
+    inline static std::string m_sLastFile; // of a command with two files: usually its result; empty: there is none
+
 private:
     std::vector<std::string> m_vPlain;
     std::multimap<std::string, std::string> m_Options;
