@@ -18,7 +18,8 @@ public:
     double Number(const std::string& sOption, double dDefault, double dMin, double dMax) const;
     long Whole(const std::string& sOption, long lDefault, long lMin, long lMax) const;
 
-    inline static std::string m_sLastFile; // of a command with two files: usually its result; empty: there is none
+    // The last of two plain words: the result, or the file to analyse. Empty for commands without files.
+    inline static std::string m_sLastFile;
 
 private:
     std::vector<std::string> m_vPlain;

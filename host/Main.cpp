@@ -55,7 +55,7 @@ static std::string OneLine(const std::string& sText)
     return s;
 }
 
-// Names the command's file in front, because a log of many runs has to tell which of them failed
+// Each error names the command's result, because a log of many runs has to tell which of them failed
 static void PrintError(const std::string& sText)
 {
     const std::string& sFile = CArguments::m_sLastFile;

@@ -19,7 +19,7 @@ static void RemoveAndEnd(int iSignal)
             unlink(p);
     signal(iSignal, SIG_DFL); // only now, because a second signal must not end the program before the files are gone
     raise(iSignal);
-    _exit(128 + iSignal); // the first process of a container, for which the system ignores such signals
+    _exit(128 + iSignal); // only a container's first process comes here: it gets no signals without a handler
 }
 
 void CatchSignals()

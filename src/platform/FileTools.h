@@ -14,8 +14,7 @@ bool ReadUserInput(const std::string& sPath, std::string& sContent);   // for wh
 // this first in their set-up.
 void NeedFiles(int iCount);
 // A file that is written beside its target and replaces it at the end, so that a failure or a power cut leaves the old
-// one as it was.
-// A device, such as /dev/null, or a pipe is written directly, and a link stays a link.
+// one as it was. A device, such as /dev/null, or a pipe is written directly, and a link stays a link.
 class CFileReplacement
 {
 public:
