@@ -31,6 +31,8 @@ CArguments::CArguments(const std::vector<std::string>& vWords, const std::vector
         else
             m_Options.emplace(sName, vWords[++i]);
     }
+    if (m_vPlain.size() == 2)
+        m_sLastFile = m_vPlain[m_vPlain[1] == "-" ? 0 : 1];
 }
 
 std::string CArguments::Text(const std::string& sOption, const std::string& sDefault) const

@@ -18,6 +18,9 @@ public:
     double Number(const std::string& sOption, double dDefault, double dMin, double dMax) const;
     long Whole(const std::string& sOption, long lDefault, long lMin, long lMax) const;
 
+    // The last of two plain words: the result, or the file to analyse. Empty for commands without files.
+    inline static std::string m_sLastFile;
+
 private:
     std::vector<std::string> m_vPlain;
     std::multimap<std::string, std::string> m_Options;

@@ -90,7 +90,7 @@ void CHostedPlugIn::SetTempi(std::vector<TTempo> vTempi, const std::vector<TSign
         }
     }
     BeginMetres(std::numeric_limits<double>::infinity());
-    PublishTransport(); // parameters that are set before the song begins convert times at its tempo
+    PublishTransport(false); // parameters that are set before the song begins convert times at its tempo
 }
 
 void CHostedPlugIn::At(double dSeconds, std::function<void(long)> action)
@@ -324,7 +324,7 @@ long CHostedPlugIn::ReadInput(const TSong& song, long lFrames)
     return lFrames;
 }
 
-void CHostedPlugIn::PublishTransport()
+void CHostedPlugIn::PublishTransport(bool bPlaying)
 {
     const double dTime = double(m_lPosition) / m_Setup.m_dRate;
     while (m_uPart + 1 < m_vParts.size() && m_vParts[m_uPart + 1].m_lStart <= m_lPosition)
@@ -338,7 +338,7 @@ void CHostedPlugIn::PublishTransport()
     transport.lNumerator = signature.m_aBytes[0];
     transport.lDenominator = 1L << signature.m_aBytes[1];
     transport.lBarStart = std::llround(signature.m_dBeat * kSongUnitsPerQuarter); // plug-ins count bars from there
-    transport.bPlaying = true;
+    transport.bPlaying = bPlaying;
     SetTransportState(transport);
 }
 

@@ -89,7 +89,7 @@ private:
     long ReadInput(const TSong& song, long lFrames);
     // For everything that has a time
     long FrameAt(double dSeconds) const { return std::lround(dSeconds * m_Setup.m_dRate); }
-    void PublishTransport();
+    void PublishTransport(bool bPlaying = true);
     long BlockLength() const; // of the next block; a new tempo or metre begins a block
     void Execute(long lFrames);
 

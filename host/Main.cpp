@@ -1,6 +1,8 @@
+#include "Arguments.h"
 #include "Commands.h"
 #include "Errors.h"
 #include "ProgramHost.h"
+#include "ResultFile.h"
 #include "Texts.h"
 #include "platform/Notifications.h"
 #include <algorithm>
@@ -53,15 +55,22 @@ static std::string OneLine(const std::string& sText)
     return s;
 }
 
+// Each error names the command's result, because a log of many runs has to tell which of them failed
+static void PrintError(const std::string& sText)
+{
+    const std::string& sFile = CArguments::m_sLastFile;
+    const bool bNamed = sText.find(sFile) != std::string::npos;
+    std::fprintf(stderr, "vxhost: %s\n", Printable(bNamed ? sText : sFile + ": " + sText).c_str());
+}
+
 int main(int iCount, char** ppWords)
 {
+    CatchSignals();
     const std::vector<std::string> vWords(ppWords + (iCount > 1 ? 2 : 1), ppWords + iCount);
     const std::string sCommand = iCount > 1 ? ppWords[1] : "";
     SetAlertHandler([](AlertRecord const& alert) { // prints what a plug-in tells its user
         const bool bName = !alert.header.empty() && !std::strchr(".:!?", alert.header.back()); // else it is a sentence
-        std::fprintf(stderr, "vxhost: %s\n",
-                     Printable(OneLine(alert.header + (bName && !alert.message.empty() ? ":\n" : "\n") + alert.message))
-                         .c_str());
+        PrintError(OneLine(alert.header + (bName && !alert.message.empty() ? ":\n" : "\n") + alert.message));
         if (alert.message.find("need a project") != std::string::npos)
             std::fputs("vxhost: --project FOLDER gives it one\n", stderr);
         if (alert.level == AlertLevel::Caution)
@@ -87,11 +96,11 @@ int main(int iCount, char** ppWords)
         if (std::fflush(stdout) != 0 || std::ferror(stdout))
             throw TFailure("can't write to standard output");
     } catch (const TUsageError& e) {
-        std::fprintf(stderr, "vxhost: %s\n", Printable(e.what()).c_str());
+        PrintError(e.what());
         return 2;
     } catch (const std::exception& e) {
         if (*e.what())
-            std::fprintf(stderr, "vxhost: %s\n", Printable(e.what()).c_str());
+            PrintError(e.what());
         return 1;
     }
     return CProgramHost::m_bWarned ? 1 : 0;

@@ -29,7 +29,7 @@ static void PlayThrough(const CArguments& arguments, CHostedPlugIn& hosted, cons
         vEvents = hosted.SentEvents();
         std::erase_if(vEvents, [=](const TTimedEvent& event) { return event.m_dTime > dSeconds; });
     }
-    if (vEvents.empty() && !notes.m_vEvents.empty())
+    if (vEvents.empty() && !notes.m_vEvents.empty() && notes.m_vEvents[0].m_dTime < dSeconds)
         std::fprintf(stderr, "vxhost: %s is empty: %s sends nothing\n", sOut.c_str(), hosted.Entry().m_sName.c_str());
     const std::vector<TTimedEvent> vEnds = EndsOf(vEvents, dSeconds);
     vEvents.insert(vEvents.end(), vEnds.begin(), vEnds.end());
@@ -73,7 +73,9 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
     }
     CSoundWriter output(sOut, setup.m_dRate, hosted.NumOutputs(), song.m_lFrames, hosted.OutputLayout());
     hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
-    output.Finish(!notes.m_vEvents.empty());
+    output.Finish();
+    if (output.IsSilent() && !notes.m_vEvents.empty())
+        std::fprintf(stderr, "vxhost: %s is silent\n", sOut.c_str());
     FinishPlaying(arguments, hosted);
     if (dSeconds >= dLastNote + kRingsOut) // a user who asks for less wants it cut
         CheckEnd(hosted, sOut, "--seconds", dSeconds);

@@ -52,7 +52,9 @@ static void Render(const std::vector<std::string>& vWords)
     }
     if (input.IsMP3()) // some MP3 files count more frames than they contain
         output.FillUp();
-    output.Finish(!input.IsSilent());
+    output.Finish();
+    if (output.IsSilent() && !input.IsSilent())
+        std::fprintf(stderr, "vxhost: %s is silent\n", sOut.c_str());
     FinishPlaying(arguments, hosted);
     if (const long l = LayoutFromMonoToStereo(hosted.PlugIn());
         l >= 0 && hosted.NumOutputs() == 1 && !arguments.Has("io"))

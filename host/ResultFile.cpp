@@ -18,14 +18,16 @@ static void RemoveAndEnd(int iSignal)
         if (char const* p = pPath)
             unlink(p);
     signal(iSignal, SIG_DFL); // only now, because a second signal must not end the program before the files are gone
-    raise(iSignal);           // takes effect when this handler returns
+    raise(iSignal);
+    _exit(128 + iSignal); // only a container's first process comes here: it gets no signals without a handler
 }
 
-static void CatchSignals()
+void CatchSignals()
 {
     for (int iSignal : { SIGINT, SIGTERM, SIGHUP }) {
         struct sigaction action = {}, before = {};
         action.sa_handler = RemoveAndEnd;
+        action.sa_flags = SA_NODEFER; // else `raise` would wait until the handler returns
         // Not if the signal is ignored, as under nohup
         if (sigaction(iSignal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL)
             sigaction(iSignal, &action, nullptr);
@@ -39,7 +41,6 @@ void CResultFile::CGuard::Set(char const* pPath)
     m_uPlace = 0;
     if (!pPath)
         return;
-    CatchSignals();
     size_t u = 1;
     while (u < std::size(s_apGuarded) && s_apGuarded[u])
         ++u;

@@ -6,6 +6,9 @@
 #include <string>
 #include <vector>
 
+// The program calls it first. A signal that ends the program then removes what is half-written.
+void CatchSignals();
+
 // A file that the program writes. It appears whole or not at all, whatever ends the program: an error, Ctrl-C or
 // another signal. Throws TFailure with the reason.
 class CResultFile

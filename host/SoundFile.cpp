@@ -159,7 +159,7 @@ void CSoundWriter::FillUp()
     m_uFrames = m_uExpected;
 }
 
-void CSoundWriter::Finish(bool bNeedsSound)
+void CSoundWriter::Finish()
 {
     Flush();
     if (m_uFrames != m_uExpected && m_File.CanGoBack()) {
@@ -167,8 +167,6 @@ void CSoundWriter::Finish(bool bNeedsSound)
         WriteHeader(m_uFrames);
     }
     m_File.Finish();
-    if (bNeedsSound && m_fPeak == 0.0f)
-        std::fprintf(stderr, "vxhost: %s is silent\n", m_sPath.c_str());
     const float fAbove = 20.0f * std::log10(m_fPeak);
     if (fAbove >= 0.05f) // less would be printed as 0.0
         std::fprintf(stderr, "vxhost: %s is up to %.1f dB above full scale; players clip that\n", m_sPath.c_str(),

@@ -49,8 +49,9 @@ public:
     CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames,
                  TAudioBusFormat eLayout = kBusNone);
     void Write(float const* const* ppFrom, long lFrames);
-    void FillUp();                         // with silence, up to the number of frames that a pipe was promised
-    void Finish(bool bNeedsSound = false); // then it warns if there is none
+    void FillUp(); // with silence, up to the number of frames that a pipe was promised
+    void Finish();
+    bool IsSilent() const { return m_fPeak == 0.0f; } // once it is finished
 
 private:
     void WriteHeader(uint64_t uFrames);

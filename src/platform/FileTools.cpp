@@ -1,12 +1,14 @@
 #include "platform/FileTools.h"
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <algorithm>
-#include <atomic>
+#include <cerrno>
 #include <cstdint>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <random>
 #include <stdexcept>
 #include <vector>
 
@@ -53,9 +55,20 @@ void NeedFiles(int iCount)
     }
 }
 
+// A name beside the target that begins like it, so that people know what a crash has left
+static std::string NameBeside(const std::string& sTarget)
+{
+    constexpr size_t kLongest = 120;             // bytes; with what follows it, short enough for all file systems
+    const size_t uName = sTarget.rfind('/') + 1; // 0 without a folder
+    size_t uEnd = std::min(sTarget.size(), uName + kLongest);
+    while (uEnd < sTarget.size() && uEnd > uName && (sTarget[uEnd] & 0xC0) == 0x80) // not within a character
+        --uEnd;
+    // A random number, because programs in two containers may have the same process number
+    return sTarget.substr(0, uEnd) + ".part" + std::to_string(std::random_device()());
+}
+
 CFileReplacement::CFileReplacement(const std::string& sPath)
 {
-    static std::atomic<unsigned> s_uCount{ 0 };
     std::error_code error;
     const fs::file_type eType = fs::status(sPath, error).type();
     if (eType == fs::file_type::character || eType == fs::file_type::fifo) {
@@ -63,7 +76,7 @@ CFileReplacement::CFileReplacement(const std::string& sPath)
         return;
     }
     m_sTarget = fs::exists(sPath, error) ? fs::canonical(sPath, error).string() : sPath;
-    m_sPath = m_sTarget + ".part" + std::to_string(getpid()) + "-" + std::to_string(s_uCount++);
+    m_sPath = NameBeside(m_sTarget);
 }
 
 CFileReplacement::~CFileReplacement()
@@ -72,8 +85,21 @@ CFileReplacement::~CFileReplacement()
         std::remove(m_sPath.c_str());
 }
 
+// Waits until a file's content is on the disk. False if it can't get there; true if the file system just doesn't tell.
+static bool Sync(const std::string& sPath)
+{
+    const int iFile = open(sPath.c_str(), O_RDONLY | O_CLOEXEC);
+    if (iFile < 0)
+        return true;
+    const bool bLost = fsync(iFile) != 0 && (errno == EIO || errno == ENOSPC || errno == EDQUOT);
+    close(iFile);
+    return !bLost;
+}
+
 bool CFileReplacement::Finish()
 {
+    if (IsBeside() && !Sync(m_sPath)) // renamed before that, the file would be empty after a power cut
+        return false;
     if (struct stat old; IsBeside() && stat(m_sTarget.c_str(), &old) == 0)
         chmod(m_sPath.c_str(), old.st_mode & 07777); // the new file gets the permissions of the old one
     if (IsBeside() && std::rename(m_sPath.c_str(), m_sTarget.c_str()) != 0)

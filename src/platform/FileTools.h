@@ -13,8 +13,8 @@ bool ReadUserInput(const std::string& sPath, std::string& sContent);   // for wh
 // Throws if the process can't open iCount more files. Plug-ins that would crash or stay silent without their files call
 // this first in their set-up.
 void NeedFiles(int iCount);
-// A file that is written beside its target and replaces it at the end, so that a failure leaves the old one as it was.
-// A device, such as /dev/null, or a pipe is written directly, and a link stays a link.
+// A file that is written beside its target and replaces it at the end, so that a failure or a power cut leaves the old
+// one as it was. A device, such as /dev/null, or a pipe is written directly, and a link stays a link.
 class CFileReplacement
 {
 public:
@@ -24,7 +24,7 @@ public:
     CFileReplacement& operator=(const CFileReplacement&) = delete;
     const std::string& Path() const { return m_sPath; }    // the file to write
     bool IsBeside() const { return m_sPath != m_sTarget; } // false: the target is written directly
-    bool Finish();
+    bool Finish();                                         // after the file was closed
 
 private:
     std::string m_sTarget, m_sPath;

@@ -92,13 +92,15 @@ int ShowAlert(AlertLevel eLevel, char const* pHeader, char const* pMessage, char
         lock.unlock();
         return handler(record);
     }
-    if (s_Answers->empty()) {
-        SystemLog(1, "%s\n%s", record.header.c_str(), record.message.c_str());
-        return 0;
+    if (!s_Answers->empty()) {
+        const int iAnswer = s_Answers->front();
+        s_Answers->pop_front();
+        return iAnswer;
     }
-    const int iAnswer = s_Answers->front();
-    s_Answers->pop_front();
-    return iAnswer;
+    lock.unlock();
+    SystemLog(1, "%s%s%s", record.header.c_str(), record.header.empty() || record.message.empty() ? "" : "\n",
+              record.message.c_str());
+    return 0;
 }
 
 void SetAlertHandler(std::function<int(AlertRecord const&)> handler)

@@ -195,6 +195,11 @@ TEST_CASE("File names are bytes")
     const std::string sOut = folder.Read("out.wav");
     CHECK(folder.Run(sPlay + "Drumlin --settings setting") == 0);
     CHECK(folder.Read("out.wav") == sOut);
+
+    std::string sLong = "x.wav"; // with 255 bytes
+    for (int i = 0; i < 125; ++i)
+        sLong.insert(0, "\xC3\xBC");
+    CHECK(folder.Run("render a.wav " + sLong + " --plugin Gain") == 0);
 }
 
 TEST_CASE("vxhost writes nothing when a plug-in can't load its file, or isn't given one")
@@ -248,6 +253,21 @@ TEST_CASE("vxhost changes parameters while the sound plays")
     CHECK(sample(11000) == doctest::Approx(0.1f).epsilon(0.01));
     CHECK(sample(20000) == doctest::Approx(0.01f).epsilon(0.01));
     CHECK(folder.Run("play C3:0:1:100 out.wav --plugin 'Sample Quasar' --set 'Pitch Bend=12@0.5'") == 0); // when idle
+}
+
+TEST_CASE("Settings before the song hear its tempo")
+{
+    const TFolder folder;
+    folder.WriteWav("in.wav", 48000, std::vector<float>(2000, 0.5f));
+    WriteMidiFile((folder.m_Path / "slow.mid").string(), {}, { { 0.0, 0.0, 90.0 } }, {}, 0.1);
+    for (char const* pTempo : { "--tempo 90", "--notes slow.mid" }) {
+        CAPTURE(pTempo);
+        const std::string sEcho = std::string("render in.wav out.wav --plugin 'Real-Reel Delay' --tail 2 ") + pTempo;
+        REQUIRE(folder.Run(sEcho + " --set Sync=On --set Time=1/4") == 0);
+        const std::string sOut = folder.Read("out.wav");
+        CHECK(folder.Run(sEcho + " --set 'Time=667 ms' --set Sync=On") == 0);
+        CHECK(folder.Read("out.wav") == sOut);
+    }
 }
 
 TEST_CASE("vxhost says when a sound ends while it still rings")
@@ -323,7 +343,7 @@ TEST_CASE("vxhost plays a recording over the keys, and what is set next comes af
             CHECK(std::abs(float(iCycles) / (261.63f * float(1 + iOctave)) - 1.0f) < c.m_fTolerance);
         }
     CHECK(folder.Run("play C3:0:2:100 out.wav --plugin Quasar --set 'Source A File=Import Audio' --file out.txt") == 1);
-    CHECK(folder.Read("err.txt").starts_with("vxhost: Quasar: "));
+    CHECK(folder.Read("err.txt").starts_with("vxhost: out.wav: Quasar: "));
 }
 
 TEST_CASE("vxhost leaves nothing half-written when it is ended")
@@ -567,9 +587,9 @@ TEST_CASE("vxhost runs the user's script, and sets what a setting brings")
     CHECK(folder.Run(sPlay + "bad.js") == 1);
     CHECK(folder.Read("err.txt").find("SyntaxError") != std::string::npos);
     const struct { char const *m_pScript, *m_pSays; int m_iStatus; } aErrors[] = {
-        { "function HandleMIDI(e) {\n e.sned(); }", "vxhost: the script fails: line 2: TypeError: e.sned is not a function", 1 },
-        { "function HandleMIDI(e) { if (e instanceof NoteOn) throw 'no'; }", "vxhost: the script fails: no\n", 1 },
-        { "function HandleMIDI(e) { e.send(); }\nfunction ProcessMIDI() { no(); }", "vxhost: the script fails: line 2: ", 1 },
+        { "function HandleMIDI(e) {\n e.sned(); }", "vxhost: out.mid: the script fails: line 2: TypeError: e.sned is not a function", 1 },
+        { "function HandleMIDI(e) { if (e instanceof NoteOn) throw 'no'; }", "vxhost: out.mid: the script fails: no\n", 1 },
+        { "function HandleMIDI(e) { e.send(); }\nfunction ProcessMIDI() { no(); }", "vxhost: out.mid: the script fails: line 2: ", 1 },
         { "function HandleMIDI(e) { e.send(); if (e instanceof NoteOff) no(); }", "vxhost: the script fails at times: line 1: ", 0 },
         { "function HandleMIDI(e) { e.send(); Trace('[JS Exception]'); }", "[JS Exception]\n[JS Exception]\n", 0 },
     };

@@ -4,6 +4,31 @@
 #include "platform/Folders.h"
 #include "platform/Paths.h"
 #include <doctest/doctest.h>
+#include <sys/syscall.h>
+#include <atomic>
+#include <cerrno>
+
+static std::atomic<bool> s_bDiskFails{ false };
+extern "C" int fsync(int iFile)
+{
+    if (!s_bDiskFails)
+        return int(syscall(SYS_fsync, iFile));
+    errno = EIO;
+    return -1;
+}
+
+TEST_CASE("Files: an old one stays until the new one is on the disk")
+{
+    const CTestHome home("");
+    const std::string sPath = home.Path() + "/song";
+    std::string sContent;
+    REQUIRE(ReplaceFileContent(sPath, "old"));
+    s_bDiskFails = true;
+    CHECK_FALSE(ReplaceFileContent(sPath, "new"));
+    s_bDiskFails = false;
+    CHECK(ReadFileContent(sPath, sContent));
+    CHECK(sContent == "old");
+}
 
 TEST_CASE("Paths: their parts")
 {
