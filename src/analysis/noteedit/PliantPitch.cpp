@@ -209,18 +209,24 @@ void CEAPliantPitch::PlaceGrain()
     if (bBegins && !bFirst && !bJumps && range.bStartAtTransient)
         m_Song.m_dNext = InStep(range, m_Song.m_dNext);
     const double dSource = SourceAt(range, m_Song.m_dNext);
-    const bool bSeam = bJumps || m_Last.m_bJumped;
     TGrain grain = bJumps ? GrainBehindJump(dSource) : GrainAt(m_Song, dSource);
+    // A long period ends at the mark, and far shorter ones follow, as in an "s". At their distance, grains of the long
+    // one would lie on top of each other.
+    const bool bVowelEnds = !bJumps && !m_Last.m_bJumped && grain.m_dRise > 1.5 * grain.m_dFall;
     if (m_Last.m_bJumped)
         grain.m_dRise = m_Last.m_dFall;
+    else if (bVowelEnds && dSource > grain.m_dMark && grain.m_dMark == m_Last.m_dMark)
+        grain.m_dRise = grain.m_dFall;
     m_Last = { grain, range, iAhead, bJumps };
     const TSound sound = SoundAt(range, dSource);
     std::vector<double> const& vMarks = Marks(m_Song);
-    // The next grain comes after a period, whose length changes at the mark. At a seam, marks just follow one another.
     const double dSpeed = RateRatio() * (grain.m_bVoiced ? sound.m_dPitch : 1.0);
-    const double dToMark = bSeam ? 0.0 : std::max(grain.m_dMark - dSource, 0.0) / range.StretchFactor();
-    const double dBefore = std::min(dToMark * dSpeed / grain.m_dRise, 1.0); // the part of it before the mark
-    double dDistance = std::max((dBefore * grain.m_dRise + (1.0 - dBefore) * grain.m_dFall) / dSpeed, 2.0);
+    double dDistance = std::max(grain.m_dFall / dSpeed, 2.0);
+    if (bVowelEnds && dSource < grain.m_dMark) { // up to the mark, the long period counts
+        const double dToMark = (grain.m_dMark - dSource) / range.StretchFactor(),
+                     dPart = std::min(dToMark * dSpeed / grain.m_dRise, 1.0);
+        dDistance += dPart * (grain.m_dRise - grain.m_dFall) / dSpeed;
+    }
     if (dSource >= std::abs(vMarks.front()) - 0.5 * grain.m_dRise &&
         dSource < std::abs(vMarks.back()) + 0.5 * grain.m_dFall) {
         PutGrain(m_Song, grain, sound);
@@ -374,16 +380,20 @@ void CEAPliantPitch::renderPreview(CPliantManipulator* pNotes, float** ppOutputs
         m_Held.m_dNext = double(m_Held.m_iPlayed);
         m_Held.m_fShift = m_fFormantShift;
     }
-    const TGrain grain = GrainAt(m_Held, double(llPosition));
+    TGrain grain = GrainAt(m_Held, double(llPosition));
+    // Only the period at the position repeats: where a vowel begins or ends, the one beyond the mark has another length
+    if (double(llPosition) < grain.m_dMark)
+        grain.m_dFall = grain.m_dRise;
+    else
+        grain.m_dRise = grain.m_dFall;
     const float fTranspose = pNotes->PreviewTranspose();
-    const double dPitch = std::exp2(double(fTranspose) / 12.0),
-                 dPeriod = double(llPosition) < grain.m_dMark ? grain.m_dRise : grain.m_dFall;
+    const double dPitch = std::exp2(double(fTranspose) / 12.0);
     float fOffset, fLevel, fFormant = 0.0f;
     pNotes->FillOffsetBuffer(&fOffset, &fLevel, &fFormant, 1, double(llPosition), 0.0);
     for (int iDone = 0, n; iDone < iFrames; iDone += n) {
         n = std::min(iFrames - iDone, int(kPiece));
         for (double& dNext = m_Held.m_dNext; dNext - Longest() < double(m_Held.m_iPlayed + n);
-             dNext += dPeriod / (RateRatio() * dPitch))
+             dNext += grain.m_dFall / (RateRatio() * dPitch))
             PutGrain(m_Held, grain, { 1.0, FormantOf(m_Held, fTranspose, fFormant), 1.0f });
         for (unsigned c = 0; c < m_uChannels; ++c) // the host may take fewer channels
             m_vpOut[c] = int(c) < iChannels ? ppOutputs[c] + iDone : m_vpPlayed[c];

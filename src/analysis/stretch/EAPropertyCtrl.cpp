@@ -14,12 +14,14 @@ void CEAPropertyCtrl::reset()
 
 int CEAPropertyCtrl::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
 {
+    static constexpr double kRounding = 2.0; // frames: hosts may be one early and one late by turns
+    static constexpr double kDrift = 8.0;    // frames: more is a jump; until then the host's clock has drifted
     double dStart = std::round(dPosition);
-    const bool bGoesOn = std::abs(dStart - m_dNext) <= 2.0; // hosts round: a frame early and late by turns is no jump
-    if (bGoesOn)
+    const double dBeside = std::abs(dStart - m_dNext);
+    if (dBeside <= kRounding)
         dStart = std::max(dStart, m_dNext); // not before the host's position: live maps may begin there
     m_dNext = dStart + double(uFrames);
-    return Render(dStart, !bGoesOn, uFrames, ppOutputs);
+    return Render(dStart, !(dBeside <= kDrift), uFrames, ppOutputs);
 }
 
 std::string CEAPropertyCtrl::propertyValue(int i) const

@@ -69,7 +69,7 @@ public:
 
 protected:
     // dPosition: a whole frame. bStarts: there was a reset or a jump; otherwise the sound goes on, though the position
-    // may be a frame or two ahead.
+    // may be some frames beside the end of the last block.
     virtual int Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs) = 0;
 
     // Call it in the constructor for each parameter. iIndex: the engine's own number for it.

@@ -15,9 +15,10 @@ CEAResampler::CEAResampler(eElasticAudioType eType, int iChannels, int iMaxFrame
 
 int CEAResampler::Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs)
 {
+    static constexpr int64_t kDrift = 48; // frames: further from the host's position, the sound begins anew there
     const bool bReady = m_Source.Source() && m_Source.Map();
     if (bStarts || !bReady)
-        m_bPlays = false;
+        m_iPlayed = kNowhere;
     if (!bReady) {
         SilenceChannels(ppOutputs, m_uChannels, uFrames);
         return 0;
@@ -26,7 +27,8 @@ int CEAResampler::Render(double dPosition, bool bStarts, unsigned uFrames, float
         for (unsigned c = 0; c < m_uChannels; ++c)
             m_vpOut[c] = ppOutputs[c] + uDone;
         const int64_t iPosition = ToInt64(dPosition);
-        if (!m_bPlays)
+        const bool bAnew = std::abs(iPosition - m_iPlayed) > kDrift; // also behind a rest
+        if (bAnew)
             m_Source.Reset(false);
         m_Source.MoveTo(iPosition);
         tMarkerRange range = m_Source.LookAt(dPosition);
@@ -34,17 +36,18 @@ int CEAResampler::Render(double dPosition, bool bStarts, unsigned uFrames, float
         if (range.IsVoid()) {
             n = std::min(uFrames - uDone, m_Source.Map()->RestLength(dPosition));
             SilenceChannels(m_vpOut.data(), m_uChannels, n);
-            m_bPlays = false;
+            m_iPlayed = kNowhere;
             continue;
         }
-        if (!m_bPlays) {
+        if (bAnew) {
             m_Resampler.reset();
             m_iRead = m_Source.ToCut(ToInt64(std::floor(range.OriginalPosForWarpPos(dPosition))));
+            m_iPlayed = iPosition;
         }
         n = unsigned(std::min<int64_t>(range.WarpEnd() - iPosition, uFrames - uDone));
         m_Resampler.setResampleFactor(range.StretchFactor(), true);
         m_Resampler.resample(dPosition, n, m_vpOut.data(), false);
-        m_bPlays = true;
+        m_iPlayed += n;
     }
     return 0;
 }

@@ -20,11 +20,13 @@ private:
     int Render(double dPosition, bool bStarts, unsigned uFrames, float** ppOutputs) override;
     void getData(double dPosition, unsigned uFrames, float** ppTo) override;
 
+    static constexpr int64_t kNowhere = -(int64_t(1) << 40);
+
     const unsigned m_uChannels;
     CMappedSource m_Source;
     CSFResampler m_Resampler;
     std::vector<float*> m_vpOut;
-    bool m_bPlays = false; // false: the next sound begins anew, as behind a rest
-    int64_t m_iRead = 0;   // the next frame of the cut recording, some frames ahead of what is heard
+    int64_t m_iPlayed = kNowhere; // the end of what was heard last
+    int64_t m_iRead = 0;          // the next frame of the cut recording, some frames ahead of that
 };
 }

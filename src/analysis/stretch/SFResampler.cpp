@@ -71,19 +71,26 @@ bool CSFResampler::IsJump(double dPosition) const
     return std::abs(std::floor(ClientPosition(dPosition)) - CurrentPosition()) > 3.0;
 }
 
+// True: the map has changed while the current range plays, but not the place in the source at dPosition
+bool CSFResampler::GoesOn(tMarkerRange const& range, double dPosition) const
+{
+    return range.iWarpPos < m_Range.WarpEnd() && !IsJump(dPosition) && range.SamePlace(m_Range, dPosition);
+}
+
 void CSFResampler::EnterRange(tMarkerRange range, double dPosition)
 {
-    const bool bFirst = m_Checker.IsVoid(), bJumps = bFirst || IsJump(dPosition);
-    const bool bWithin = dPosition < double(m_Range.WarpEnd()); // in the current range, though the map may have changed
+    const bool bFirst = m_Checker.IsVoid();
     // Unless the sound goes on, an endless range is only left by a jump
     bool bSamePlace = bFirst || m_Range.WarpEnd() == tMarkerRange::kEndless;
     const bool bNew = m_Checker.SetAndCheckNewMarker(range, true, &bSamePlace);
-    if (!bJumps) // where ranges overlap, the later one begins behind the other one
-        range = range.CutBefore(bWithin ? m_Range.iWarpPos : m_Range.WarpEnd());
+    // Where ranges overlap, the later one begins behind the other one, and stays so
+    if (!bNew)
+        range = range.CutBefore(m_Range.iWarpPos);
+    else if (!bFirst && dPosition >= double(m_Range.WarpEnd()) && !IsJump(dPosition))
+        range = range.CutBefore(m_Range.WarpEnd());
     const double dNoteFactor = NoteFactor(range);
     if (bNew || dNoteFactor != m_dNoteFactor) {
-        // The map has changed, but not the place in the source
-        const bool bGoesOn = !bJumps && bWithin && range.SamePlace(m_Range, dPosition);
+        const bool bGoesOn = !bFirst && GoesOn(range, dPosition);
         m_dFactor = m_dTarget;
         m_dNoteFactor = dNoteFactor;
         m_Segment.m_dStart = bSamePlace ? double(range.iWarpPos) : m_Segment.End();
@@ -127,7 +134,7 @@ void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, b
             }
             n = unsigned(std::min<int64_t>(n, m_Range.WarpEnd() - iPosition));
             dRatio = m_dFactor * m_dNoteFactor;
-            if (m_iRead == 0 || IsJump(dPosition)) { // 0: nothing has played yet
+            if (IsJump(dPosition)) {
                 m_iRead = ToInt64(std::floor(ClientPosition(dPosition)));
                 m_bFilled = false;
                 m_dPhase = 0.0;

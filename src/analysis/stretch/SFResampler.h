@@ -49,6 +49,7 @@ private:
         bool Has(double d) const { return d >= std::floor(m_dStart) && d < std::floor(End()); }
     };
     bool IsJump(double dPosition) const;
+    bool GoesOn(tMarkerRange const& range, double dPosition) const;
     void EnterRange(tMarkerRange range, double dPosition);
     double NoteFactor(tMarkerRange const& range) const { return m_bFollowsNotes ? range.TimeModFactor() : 1.0; }
     double SegmentLength(tMarkerRange const& range, double& dCarry) const;

@@ -118,7 +118,6 @@ long CRealTimeWarpMarkerProvider::FillRangesForPosition(tMarkerRange* pRange, do
 
 void CQuillonLoopHQWarpMarkerProvider::SetTransientsAndFactor(std::vector<long> const& vTransients, double dFactor)
 {
-    static constexpr int64_t kLastLength = int64_t(1) << 40; // behind the last transient: no song is as long
     if (vTransients.size() < 2)
         return;
     m_dFactor = dFactor;
@@ -138,8 +137,13 @@ long CQuillonLoopHQWarpMarkerProvider::FillRangesForPosition(tMarkerRange* pRang
     const int64_t iPosition = ToInt64(dPosition);
     auto it = std::upper_bound(m_vRanges.begin(), m_vRanges.end(), iPosition,
                                [](int64_t i, tMarkerRange const& range) { return i < range.iWarpPos; });
-    const bool bFound = it != m_vRanges.begin() && (--it)->CheckLocation(iPosition) == 0;
-    const tMarkerRange range = bFound ? *it : tMarkerRange{ iPosition, 1, iPosition, 1 };
+    const bool bFound = it != m_vRanges.begin();
+    tMarkerRange range = bFound ? *--it : tMarkerRange{ iPosition, 1, iPosition, 1 };
+    if (range.CheckLocation(iPosition) > 0) { // behind the last range, others like it follow
+        const int64_t iAhead = (iPosition - range.iWarpPos) / kLastLength * kLastLength;
+        range.iOriginalPos += iAhead;
+        range.iWarpPos += iAhead;
+    }
     pRange->iOriginalPos = range.iOriginalPos;
     pRange->iOriginalLength = range.iOriginalLength;
     pRange->iWarpPos = range.iWarpPos;

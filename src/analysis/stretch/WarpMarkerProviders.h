@@ -58,6 +58,8 @@ public:
     double Factor() const { return m_dFactor; }
 
 private:
+    static constexpr int64_t kLastLength = 100000; // of the ranges behind the last transient
+
     std::vector<tMarkerRange> m_vRanges;
     double m_dFactor = 1.0;
 };

@@ -251,11 +251,12 @@ TEST_CASE("A voice that goes on for long stays as it is")
     CHECK(level(60000) == doctest::Approx(level(20000)).epsilon(0.01));
 }
 
-TEST_CASE("The end of a vowel isn't repeated where an s begins, nor while it is held")
+TEST_CASE("A vowel's first and last period don't pile up beside an s, nor while they are held")
 {
     struct : EAPitchProvider
     {
-        float PeriodForFrame(unsigned u) const override { return u < 24000 ? 480.0f : 24.0f; }
+        float PeriodForFrame(unsigned u) const override { return (u < 24000) == m_bVowelFirst ? 480.0f : 24.0f; }
+        bool m_bVowelFirst = true;
     } pitch;
     TSource source({ Sine(24000, 100.0f, 0.5f) });
     source.m_Sound[0].resize(48000);
@@ -267,11 +268,17 @@ TEST_CASE("The end of a vowel isn't repeated where an s begins, nor while it is 
     CHECK(Peak(out[0], 20000) < 1.1f * Peak(out[0], 0, 20000));
 
     TMelody melody;
-    melody.m_pNotes->SetPitchPreviewPosAndTranspose(23900, 57.0f, 57.0f);
-    std::vector<float> vHeld(size_t(24000));
-    float* pTo = vHeld.data();
-    pEngine->renderPreview(melody.m_pNotes.get(), &pTo, 1, 24000);
-    CHECK(Peak(vHeld) < 0.6f);
+    source.m_Sound[0] = Sine(48000, 100.0f, 0.5f);
+    for (const bool bVowelFirst : { true, false })
+        for (const long long llPosition : { 23995, 24005 }) {
+            pitch.m_bVowelFirst = bVowelFirst;
+            pEngine->SetEAPitchProvider(&pitch);
+            melody.m_pNotes->SetPitchPreviewPosAndTranspose(llPosition, 57.0f, 57.0f);
+            std::vector<float> vHeld(size_t(24000));
+            float* pTo = vHeld.data();
+            pEngine->renderPreview(melody.m_pNotes.get(), &pTo, 1, 24000);
+            CHECK(Peak(vHeld) < 0.6f);
+        }
 }
 
 TEST_CASE("A partial of a voice with vibrato keeps its level when it is stretched")

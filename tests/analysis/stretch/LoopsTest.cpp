@@ -147,7 +147,7 @@ TEST_CASE("Loops go on where they are when the tempo changes")
     TSound first(1, std::vector<float>(size_t(kBeat + 4000))), then(1, std::vector<float>(size_t(2 * kBeat)));
     Render(*pEngine, first, 0, 500);
     pEngine->SetTransposeAndTempo(0.0, 240.0f, PreRenderOff);
-    Render(*pEngine, then, kBeat + 4001, 500); // the host has rounded: this is no jump
+    Render(*pEngine, then, kBeat + 3996, 500); // the host's clock has drifted: this is no jump
     CHECK(ToneAt(then[0], 100) == 1);
     CHECK(ToneAt(then[0], kBeat - 4000 - 2500) == 1); // the slice at hand as it began
     CHECK(ToneAt(then[0], kBeat - 4000 + 100) == 2);

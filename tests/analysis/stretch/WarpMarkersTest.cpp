@@ -12,8 +12,9 @@ TEST_CASE("Time maps: a loop's transients at one factor")
     CQuillonLoopHQWarpMarkerProvider map({ 0, 1000, 3000 }, 1.5);
     CHECK(Is(map.RangeAt(1499), 0, 1000, 0, 1500));
     CHECK(Is(map.RangeAt(1500), 1000, 2000, 1500, 3000));
-    CHECK(map.RangeAt(200000).OriginalPosForWarpPos(200000) == 198500.0); // silence, behind the file's end
-    map.SetTransientsAndFactor({ 0 }, 2.0);                               // nothing to go by
+    CHECK(Is(map.RangeAt(5000), 3000, 100000, 4500, 100000));
+    CHECK(Is(map.RangeAt(204500), 203000, 100000, 204500, 100000)); // silence, behind the file's end
+    map.SetTransientsAndFactor({ 0 }, 2.0);                         // nothing to go by
     CHECK(map.Factor() == 1.5);
 }
 
