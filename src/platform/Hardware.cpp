@@ -7,14 +7,16 @@
 inline namespace vxdsp {
 
 #if defined(__x86_64__)
-    #if defined(__AVX512BW__) && defined(__AVX512CD__) && defined(__AVX512DQ__) && defined(__AVX512VL__)
-        #define LEVEL "8" // x86-64-v4
-    #elif defined(__AVX2__) && defined(__FMA__) && defined(__F16C__) && defined(__LZCNT__) && defined(__MOVBE__)
-        #define LEVEL "4" // all that the loader asks for, which some virtual machines don't show
-    #elif defined(__SSE4_2__)
-        #define LEVEL "2"
+    // What the loader asks for at each level; some virtual machines don't show all of it
+    #if !defined(__GCC_HAVE_SYNC_COMPARE_AND_SWAP_16) || !defined(__LAHF_SAHF__) || !defined(__POPCNT__) || \
+        !defined(__SSE4_2__)
+        #define LEVEL "1" // x86-64
+    #elif !defined(__AVX2__) || !defined(__F16C__) || !defined(__FMA__) || !defined(__LZCNT__) || !defined(__MOVBE__)
+        #define LEVEL "2" // x86-64-v2
+    #elif !defined(__AVX512BW__) || !defined(__AVX512CD__) || !defined(__AVX512DQ__) || !defined(__AVX512VL__)
+        #define LEVEL "4" // x86-64-v3
     #else
-        #define LEVEL "1"
+        #define LEVEL "8" // x86-64-v4
     #endif
 // Tells which processors the library needs. On older ones the system refuses to load it, where its code would crash the
 // program. The linker lld leaves this out.
@@ -22,7 +24,7 @@ asm(R"(.pushsection .note.gnu.property, "a", @note
        .balign 8
        .long 4, 16, 5 # length of the name, length of what follows it, a list of properties
        .asciz "GNU"
-       .long 0xC0008002, 4, )" LEVEL R"(, 0 # the levels that are needed, 4 bytes
+       .long 0xC0008002, 4, )" LEVEL R"(, 0 # the level that is needed, 4 bytes
        .popsection)");
     #undef LEVEL
 #endif

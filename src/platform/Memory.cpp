@@ -36,13 +36,17 @@ void PrepareMemoryForWriting(const void* p, size_t uBytes)
 
 CSparseMemory::CSparseMemory(size_t uBytes)
 {
-    // If the program has locked all memory that it will get, the system fills it as soon as it may be used. So the lock
-    // is lifted before that.
-    void* const p = mmap(nullptr, uBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (p == MAP_FAILED)
+    // In a program that locks all its memory, the system would fill a large piece at once. So it begins as a single
+    // page, whose lock is lifted: what is added to that isn't locked, either.
+    const size_t uPage = size_t(PageSize());
+    void* const pPage =
+        mmap(nullptr, uPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (pPage == MAP_FAILED)
         return;
-    if (munlock(p, uBytes) != 0 || mprotect(p, uBytes, PROT_READ | PROT_WRITE) != 0) {
-        munmap(p, uBytes);
+    munlock(pPage, uPage);
+    void* const p = mremap(pPage, uPage, uBytes, MREMAP_MAYMOVE);
+    if (p == MAP_FAILED) {
+        munmap(pPage, uPage);
         return;
     }
 #ifdef MADV_NOHUGEPAGE

@@ -3,6 +3,7 @@
 #include "platform/KolxObject.h"
 #include "platform/OfProcess.h"
 #include "platform/SystemServices.h"
+#include "platform/Thread.h"
 #include <algorithm>
 #include <condition_variable>
 #include <deque>
@@ -88,8 +89,8 @@ private:
             m_bStop = true;
         }
         m_Changed.notify_all();
-        for (std::thread& thread : m_vThreads)
-            thread.join();
+        for (CThread& thread : m_vThreads)
+            thread.Join();
     }
 
     void Work()
@@ -124,7 +125,7 @@ private:
     std::mutex m_Mutex;
     std::condition_variable m_Changed;
     std::deque<TTask> m_aTasks[4]; // by priority
-    std::vector<std::thread> m_vThreads;
+    std::deque<CThread> m_vThreads;
     bool m_bStop = false;
 };
 }

@@ -3,28 +3,14 @@
 #include "platform/MainLoop.h"
 #include "platform/RenderThread.h"
 #include "platform/SystemServices.h"
-#include <sys/mman.h>
 #include <chrono>
-#include <system_error>
 #include <thread>
 
 inline namespace vxdsp {
 
-CWorker::CWorker(std::string sName, std::function<void()> work) : m_sName(std::move(sName)), m_Work(std::move(work))
-{
-    mprotect(m_Stack.data(), size_t(PageSize()), PROT_NONE); // a stack that overflows must not reach other memory
-    pthread_attr_t attributes;
-    pthread_attr_init(&attributes);
-    pthread_attr_setstack(&attributes, m_Stack.data(), m_Stack.size()); // refuses if there is none: then the usual one
-    const auto run = [](void* p) -> void* {
-        static_cast<CWorker*>(p)->Run();
-        return nullptr;
-    };
-    const int iError = pthread_create(&m_Thread, &attributes, run, this);
-    pthread_attr_destroy(&attributes);
-    if (iError != 0)
-        throw std::system_error(iError, std::generic_category());
-}
+CWorker::CWorker(std::string sName, std::function<void()> work)
+    : m_Work(std::move(work)), m_Thread([this, s = std::move(sName)] { Run(s); })
+{}
 
 void CWorker::Request()
 {
@@ -40,16 +26,14 @@ void CWorker::WaitOffline() const
 
 void CWorker::Stop()
 {
-    if (m_bStop.exchange(true))
-        return;
+    m_bStop = true;
     m_Wake.Post();
-    if (getpid() == m_iProcess) // a forked child doesn't have the thread, and would wait for ever
-        pthread_join(m_Thread, nullptr);
+    m_Thread.Join();
 }
 
-void CWorker::Run()
+void CWorker::Run(const std::string& sName)
 {
-    BeginThread(m_sName, &m_bStop);
+    BeginThread(sName, &m_bStop);
     const CNoFloatExceptions noExceptions;
     for (;;) {
         m_Wake.Wait();

@@ -1,7 +1,6 @@
 #pragma once
-#include "platform/Memory.h"
 #include "platform/SystemServices.h"
-#include <unistd.h>
+#include "platform/Thread.h"
 #include <atomic>
 #include <functional>
 #include <string>
@@ -26,15 +25,12 @@ public:
     void Stop(); // waits for a run in progress; later requests do nothing
 
 private:
-    void Run();
+    void Run(const std::string& sName);
 
-    const std::string m_sName;
     std::function<void()> m_Work;
     Semaphore m_Wake{ 0 };
     std::atomic<bool> m_bStop{ false };
     std::atomic<unsigned> m_uRequests{ 0 }, m_uDone{ 0 };
-    CSparseMemory m_Stack{ 8 << 20 }; // the system's own would take up 8 MB in a program that locks its memory
-    const pid_t m_iProcess = getpid();
-    pthread_t m_Thread;
+    CThread m_Thread;
 };
 }

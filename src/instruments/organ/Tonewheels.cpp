@@ -140,8 +140,7 @@ template <class F> void CTonewheels::ForTails(EManual eManual, F&& f)
 
 void CTonewheels::SetRelease(EManual eManual, float fMs)
 {
-    const float fNew = 1.0f - SmoothingWeight(fMs, m_fFs),
-                fOld = std::exchange(m_aManuals[eManual].m_fRelease, fNew);
+    const float fNew = 1.0f - SmoothingWeight(fMs, m_fFs), fOld = std::exchange(m_aManuals[eManual].m_fRelease, fNew);
     // Levels that were cut end as soon as before
     ForTails(eManual, [=](float& fStep) { fStep = fStep == fOld ? fNew : fStep; });
 }
@@ -415,7 +414,7 @@ struct TEight
     TFloat8 Turn()
     {
         m_vPhase += m_vStep;
-        m_vPhase = LaneByLane([](auto v) { return v >= 1.0f ? v - 2.0f : v; }, m_vPhase);
+        m_vPhase -= LaneByLane([](auto v) { return v >= 1.0f ? 2.0f : 0.0f; }, m_vPhase);
         const TFloat8 vRises = 1.0f - m_vPhase, vFalls = -1.0f - m_vPhase;
         const TFloat8 t = Max8(Min8(m_vPhase, vRises), vFalls), t2 = t * t;
         return t * (m_avShape[0] + t2 * (m_avShape[1] + t2 * m_avShape[2]));

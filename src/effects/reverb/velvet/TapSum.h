@@ -26,7 +26,7 @@ template <int kVectors, class F> void SumTapLanes(long lTaps, F&& tap, long lFro
 
 template <class F> void SumTaps(long lTaps, F&& tap, float* pOut, long lFrames) // up to 64
 {
-    if (kWideLanes && lFrames == 64) // narrow registers are too few for it
+    if (lFrames == 64)
         return SumTapLanes<8>(lTaps, tap, 0, pOut);
     long i = 0;
     for (; i + 32 <= lFrames; i += 32)
