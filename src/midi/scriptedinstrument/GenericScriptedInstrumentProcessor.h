@@ -144,11 +144,11 @@ private:
     TController m_aControllers[kBend + 1];
     int m_iMoving = 0;
     uint64_t m_uPresses = 0;
-    // Each component that an event plays asks each modifier, and where modifiers generate it, each of its notes asks
-    // them again. In the largest instruments these would be a thousand million, and stop the audio thread for seconds.
-    // So an event may ask as many as if each component had two notes, conditions included, which takes some 20 ms.
+    // Each component that an event plays asks all modifiers, and where modifiers generate it, each of its notes asks
+    // them again: up to 1e9 times in all, which would stop the audio thread for seconds. So an event may ask 2e6 times,
+    // the comparisons of conditions included. That is enough for all components to ask all modifiers.
     static constexpr long kMostAsked = 2 * long(Instrument::kMaxEntries * Instrument::kMaxEntries);
-    long m_lToAsk = 0;     // what is left of them for the present event
+    long m_lToAsk = 0;     // how often the present event may still ask
     long m_lTime = 0;      // of the last event
     double m_dLater = 0.0; // milliseconds by which everything that is played now is late
     bool m_bEndAll = false;
