@@ -317,7 +317,7 @@ static void Tell(const TParameter& p, EventSource eSource, const std::string& sT
     static std::set<std::string> s_Told;
     if (s_Told.insert(sText).second &&
         (eSource != kSourceAutomation || s_Told.insert(std::to_string(p.m_lIndex) + p.m_sName).second))
-        std::fprintf(stderr, "vxhost: %s\n", sText.c_str());
+        std::fprintf(stderr, "vxhost: %s\n", Printable(sText).c_str());
 }
 
 // Answers why the value can't be set, or an empty text. bOther: the parameter got the nearest number instead.

@@ -260,7 +260,7 @@ static void TellUnsaved(CHostedPlugIn& hosted, const std::string& sPath, const s
     for (const std::string& sName : vNames)
         s += (s.empty() ? "" : &sName == &vNames.back() ? " and " : ", ") + sName;
     if (!s.empty())
-        std::fprintf(stderr, "vxhost: %s doesn't keep %s\n", sPath.c_str(), s.c_str());
+        std::fprintf(stderr, "vxhost: %s doesn't keep %s\n", sPath.c_str(), Printable(s).c_str());
 }
 
 void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted)

@@ -184,7 +184,6 @@ public:
     virtual void OnTickleMemory() {} // touch what will be played, so that it stays resident
     virtual long OnGetUsedFiles(std::vector<CFileRef>& vFiles) { return 0; }
     virtual long OnGetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) { return 0; }
-    virtual bool IsPlayedKind(CFileRef const& file) const; // a sound, or another kind that the plug-in plays
     virtual long OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b)
     {
         return 0;
@@ -629,7 +628,6 @@ private:
     {
         return lIndex >= 0 && lIndex < GetNumControllers() ? GetController(int(lIndex)) : nullptr;
     }
-    long LeaveOutOthers(std::vector<CFileRef>& vFiles) const;
     void CheckThread(char const* pWhat) const; // in debug builds, aborts unless this is the main thread
     void ResetController(long lIndex, long lMode);
     long TrySetup();

@@ -1,6 +1,7 @@
 // Settings: a header and one float per parameter. Plug-ins that store more append it or use the dictionary.
 #include "framework/PlugInShell.h"
-#include "platform/AudioFileIO.h"
+#include "platform/FileRef.h"
+#include "platform/SongFiles.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cmath>
@@ -202,25 +203,26 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
     return lStatus;
 }
 
-bool CPlugInShell::IsPlayedKind(CFileRef const& file) const { return IsSoundFile(file); }
-
-// Hosts copy the files into the song's folder, which people share. A stranger's setting may name any file of the
-// user's, such as a key or a letter. Missing files stay listed. Answers how many were left out.
-long CPlugInShell::LeaveOutOthers(std::vector<CFileRef>& vFiles) const
+// list: adds the files to vFiles, which may hold those of other plug-ins already, or replaces them
+template <class F> static long ListForSong(std::vector<CFileRef>& vFiles, F const& list)
 {
-    return long(std::erase_if(vFiles, [this](CFileRef const& file) { return file.Exists() && !IsPlayedKind(file); }));
+    const std::vector<CFileRef> vBefore = vFiles;
+    const long lFiles = list();
+    const auto itNew = std::mismatch(vFiles.begin(), vFiles.end(), vBefore.begin(), vBefore.end()).first;
+    const auto itOut = std::stable_partition(itNew, vFiles.end(), MayJoinSong);
+    const long lOut = vFiles.end() - itOut;
+    vFiles.erase(itOut, vFiles.end());
+    return lFiles - lOut;
 }
 
 long CPlugInShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
 {
-    const long lFiles = OnGetUsedFiles(vFiles);
-    return lFiles - LeaveOutOthers(vFiles);
+    return ListForSong(vFiles, [&] { return OnGetUsedFiles(vFiles); });
 }
 
 long CPlugInShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
 {
-    const long lFiles = OnGetUsedFiles(pSetting, vFiles);
-    return lFiles - LeaveOutOthers(vFiles);
+    return ListForSong(vFiles, [&] { return OnGetUsedFiles(pSetting, vFiles); });
 }
 
 long CPlugInShell::SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b)

@@ -30,6 +30,7 @@ void CLoopPlaybackFXMarkers::ReadMarkers()
     for (TAudioFileMarker const& record : vRecords)
         if (record.m_acName[0])
             Append(Text(record.m_acName).Get(), record.m_llFrame);
+    SortMarkers();
     InvalidateMarkerArray();
 }
 
@@ -124,12 +125,16 @@ bool CLoopPlaybackFXMarkers::FindHit(long long llFrame) const
 
 void CLoopPlaybackFXMarkers::InvalidateMarkerArray()
 {
+    // For each position the cache takes 64 KB a channel, and a small file may have any number of markers. Behind the
+    // last cached one, jumps wait for the disk.
+    const size_t uMostCached = size_t(2048 / std::max(m_pIO ? m_pIO->GetNumChannels() : 1L, 1L));
     std::vector<long long> vPositions;
     auto pTimes = std::make_unique<TTimes>();
     for (AudioFileMarker& marker : m_vMarkers) {
         if (m_pCache && !marker.isHit) // not for previews
             marker.isHit = FindHit(marker.framePosition);
-        vPositions.push_back(marker.framePosition);
+        if (vPositions.size() < uMostCached)
+            vPositions.push_back(marker.framePosition);
         pTimes->push_back({ marker.beatPosition, marker.secondsPosition,
                             marker.isHit.value_or(false) ? double(marker.framePosition) : -1.0 });
     }

@@ -1,26 +1,30 @@
 #include "loops/MarkerCache.h"
-#include "platform/FileRef.h"
+#include "platform/AudioFileIO.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
 inline namespace vxdsp {
 
 static constexpr long long kPreroll = 2048, kWindow = 16384; // frames
-static constexpr long long kNear = 1024; // a position this close behind another one shares its window
 static constexpr unsigned kMaxChannels = 64;
 
-void CMarkerCacheAudioProvider::UpdateCache(CFileRef const& file, std::vector<long long> vPositions)
+void CMarkerCacheAudioProvider::UpdateCache(CFileRef const& file, std::vector<long long> const& vPositions)
 {
-    std::sort(vPositions.begin(), vPositions.end());
+    CAudioFileIO io; // opened once: a file with many markers takes long to open
     TWindows vNew;
-    auto itOld = m_vWindows.begin();
+    const auto find = [](TWindows const& v, long long llKey) {
+        return std::find_if(v.begin(), v.end(), [=](auto const& p) { return *p == llKey; });
+    };
     for (long long llKey : vPositions) {
-        if (!vNew.empty() && llKey < vNew.back()->Key() + kNear)
+        if (find(vNew, llKey) != vNew.end())
             continue;
-        itOld = std::find_if(itOld, m_vWindows.end(), [=](auto const& p) { return p->Key() >= llKey; });
-        const bool bKnown = itOld != m_vWindows.end() && (*itOld)->Key() == llKey;
-        vNew.push_back(bKnown ? *itOld : std::make_shared<CachedAudio>(file, llKey, kPreroll, kWindow));
+        const auto itOld = find(m_vWindows, llKey);
+        if (itOld == m_vWindows.end() && !io.IsOpen())
+            io.Open(file, 2);
+        vNew.push_back(itOld != m_vWindows.end() ? *itOld
+                                                 : std::make_shared<CachedAudio>(io, llKey, kPreroll, kWindow));
     }
+    std::sort(vNew.begin(), vNew.end(), [](auto const& a, auto const& b) { return *a < *b; });
     if (vNew == m_vWindows)
         return;
     m_vWindows = std::move(vNew);

@@ -11,10 +11,11 @@ inline namespace vxdsp {
 class CachedAudio
 {
 public:
-    CachedAudio(CFileRef const& file, long long llKey, long long llPreroll, long long llLength)
-        : m_Range{ llKey - llPreroll, llLength }, m_Copy(file, m_Range), m_llKey(llKey)
+    CachedAudio(CAudioFileIO& io, long long llKey, long long llPreroll, long long llLength)
+        : m_Range{ llKey - llPreroll, llLength }, m_Copy(io, m_Range), m_llKey(llKey)
     {}
-    long long Key() const { return m_llKey; }
+    bool operator<(CachedAudio const& other) const { return m_llKey < other.m_llKey; }
+    bool operator==(long long llKey) const { return m_llKey == llKey; }
     bool IsCached(Range<long long> const& range) const { return m_Copy.numFrames() > 0 && m_Range.Holds(range); }
     bool Read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames)
     {
@@ -38,7 +39,7 @@ public:
     void setDiscStream(CAudioDataProvider* pStream) { m_pPending = pStream; }
     void commitDiscStream() { m_pCurrent = m_pPending.load(std::memory_order_acquire); } // the audio thread
     void setLoopInfinitely(bool bLoop) { m_bLoop = bLoop; }
-    void UpdateCache(CFileRef const& file, std::vector<long long> vPositions); // keeps only what lies around these
+    void UpdateCache(CFileRef const& file, std::vector<long long> const& vPositions); // keeps exactly these
     void ClearCache();
     void TickleMemory() const;
 

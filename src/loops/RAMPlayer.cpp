@@ -33,7 +33,13 @@ static void MoveInside(Range<long long>& range, long long llFrames)
 int CRAMPlayer::InitWithSoundfile(CFileRef const& file, Range<long long>& range)
 {
     CAudioFileIO io;
-    if (io.Open(file, 2) != 0)
+    io.Open(file, 2);
+    return InitWithOpenFile(io, range);
+}
+
+int CRAMPlayer::InitWithOpenFile(CAudioFileIO& io, Range<long long>& range)
+{
+    if (!io.IsOpen())
         return -1;
     MoveInside(range, io.GetNumFrames());
     m_dFs = double(io.GetSampleRate());

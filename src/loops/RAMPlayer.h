@@ -4,6 +4,7 @@
 
 inline namespace vxdsp {
 
+class CAudioFileIO;
 class CFileRef;
 
 // A stretch of frames
@@ -22,12 +23,14 @@ public:
     CRAMPlayer(int iChannels, int iFrames, double dFs); // silent
     explicit CRAMPlayer(CFileRef const& file);          // whole
     CRAMPlayer(CFileRef const& file, Range<long long>& range) { InitWithSoundfile(file, range); }
+    CRAMPlayer(CAudioFileIO& io, Range<long long>& range) { InitWithOpenFile(io, range); }
     CRAMPlayer(CAudioDataProvider* pSource, Range<long long>& range) { InitWithAudioProvider(pSource, range); }
 
     bool SetupRAM(int iChannels, int iFrames); // silent; false without channels or frames
     // Answer 0; -1 without a source, or if the file can't be read. The range moves to where there is sound; a length
     // of 0 means all.
     int InitWithSoundfile(CFileRef const& file, Range<long long>& range);
+    int InitWithOpenFile(CAudioFileIO& io, Range<long long>& range);
     int InitWithAudioProvider(CAudioDataProvider* pSource, Range<long long>& range);
     bool FillRAM(CAudioDataProvider* pSource, long long llStart, bool bAhead); // all of it, from there on
     void SetLoop(bool bLoop) { m_bLoop = bLoop; }                              // the end is followed by the beginning

@@ -131,9 +131,7 @@ static unsigned TypeByContent(CFileIO const& content)
         return kAudioFileTypeNative;
     if (std::string_view(a, 3) == "ID3")
         return kAudioFileTypeMP3;
-    if (std::string_view(a + 4, 4) == "ftyp") // photos begin likewise
-        return IsOneOf(std::string(sForm), { "heic", "heix", "mif1", "msf1", "avif", "crx " }) ? 0 : kAudioFileTypeMP4;
-    return a[0] == '\xFF' && (a[1] & 0xF6) == 0xF0 ? kAudioFileTypeAAC : 0;
+    return std::string_view(a + 4, 4) == "ftyp" ? kAudioFileTypeMP4 : 0;
 }
 
 // A closed file tells by its name alone
@@ -423,14 +421,6 @@ const TAudioFileExtension CFileUtilAudioFileExtensions[] = {
     { "sjir", kAudioFileTypeResponse }, { "sir", kAudioFileTypeResponse }, { "mp3", kAudioFileTypeMP3 },
     { "m4a", kAudioFileTypeMP4 },       { "aac", kAudioFileTypeAAC },   { "", 0 },
 };
-
-bool IsSoundFile(CFileRef const& file)
-{
-    CFileIO io;
-    if (file.IsFile())
-        io.OpenRead(file);
-    return TypeByContent(io) != 0 || CAudioFileIO().Open(file, 0) == 0;
-}
 
 unsigned CFileUtilFileType(CFileRef const& file)
 {

@@ -100,8 +100,6 @@ private:
     std::unique_ptr<TNewFile> m_pNew;
 };
 
-// By content, whatever its name. Some, such as M4A, can be decoded only on other systems.
-bool IsSoundFile(CFileRef const& file);
 // By content or extension. 0: another type, which CAudioFileIO may read nevertheless, such as FLAC and Ogg
 unsigned CFileUtilFileType(CFileRef const& file);
 struct TAudioFileExtension

@@ -12,6 +12,7 @@
 #include "quasar/shell/EntryPoints.h"
 #include <cmath>
 #include <doctest/doctest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 CPlugInShell* NewInstanceCLoopPlayerShell();
@@ -38,7 +39,7 @@ std::unique_ptr<CTestPlugIn> QuasarWith(char const* pKey, std::string const& sFi
 }
 
 // A private file that a setting names isn't copied into the song, which people share. A sound is, under any name, and
-// also one that only other systems can decode.
+// also one that only other systems can decode. What the host has listed itself stays.
 bool KeepsPrivateFiles()
 {
     const CTestHome home("x");
@@ -47,7 +48,10 @@ bool KeepsPrivateFiles()
     std::filesystem::copy_file(sound.m_sPath, sFolder + "sound");
     ReplaceFileContent(sFolder + "id_rsa", "-----BEGIN PRIVATE KEY-----");
     ReplaceFileContent(sFolder + "diary.wav", "Dear diary, this is private");
+    std::filesystem::create_symlink(sFolder + "diary.wav", sFolder + "voice.vox"); // such sounds have no header
     ReplaceFileContent(sFolder + "photo", "1234ftypheic");
+    ReplaceFileContent(sFolder + "film", "1234ftypmp42");
+    ReplaceFileContent(sFolder + "film.m4a", "1234ftypmp42");
     ReplaceFileContent(sFolder + "loop", "1234ftypM4A ");
     const auto isListed = [](std::string const& s) {
         CTestPlugIn player(NewInstanceCLoopPlayerShell(), 0);
@@ -56,8 +60,14 @@ bool KeepsPrivateFiles()
         CHECK(Lists(**QuasarWith("ZnFile", s), s) == bListed);
         return bListed;
     };
-    return isListed(sFolder + "sound") && isListed(sFolder + "loop") && isListed(sFolder + "missing.wav") &&
-           !isListed(sFolder + "id_rsa") && !isListed(sFolder + "diary.wav") && !isListed(sFolder + "photo");
+    std::vector<CFileRef> vFiles = { CFileRef((sFolder + "id_rsa").c_str()) };
+    (*QuasarWith("ZnFile", sound.m_sPath))->GetUsedFiles(vFiles);
+    CHECK(vFiles[0].GetPath() == sFolder + "id_rsa");
+    for (char const* p : { "sound", "loop", "film.m4a", "missing.wav" })
+        CHECK(isListed(sFolder + p));
+    for (char const* p : { "id_rsa", "diary.wav", "voice.vox", "photo", "film" })
+        CHECK(!isListed(sFolder + p));
+    return true;
 }
 
 // Whoever opens a pipe without a writer waits for ever, and this file of the system's has 250 GB
@@ -101,7 +111,7 @@ bool LimitsModifiers()
     return std::any_of(vOut.begin(), vOut.end(), [](auto const& e) { return e.Kind() == 0x90; }); // else too many came
 }
 
-// The whole file has a second of sound, but what is kept around its markers would take gigabytes
+// The whole file has a second of sound, but the sound around all of its markers would take gigabytes
 bool LimitsMarkers()
 {
     constexpr int kMarkers = 40000;
@@ -115,9 +125,14 @@ bool LimitsMarkers()
     io.AddChunk(0x4D41524B, sMarks.data(), long(sMarks.size()), false); // MARK
     io.Close();
     io.Open(file.m_Ref, 0);
+    rusage before;
+    getrusage(RUSAGE_SELF, &before);
     CMarkerCacheAudioProvider cache;
     CLoopPlaybackFXMarkers markers(nullptr, file.m_Ref, &io, 2.0, 1.0);
     markers.SetAudioCache(&cache);
+    rusage after;
+    getrusage(RUSAGE_SELF, &after);
+    CHECK(after.ru_maxrss - before.ru_maxrss < 1000000); // KB
     return markers.GetNumberOfMarkers() == kMarkers + 1; // with the start
 }
 

@@ -134,10 +134,6 @@ public:
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
     long OnGetUsedFiles(std::vector<CFileRef>& vFiles) override;
     long OnGetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
-    bool IsPlayedKind(CFileRef const& file) const override
-    {
-        return CPlugInShell::IsPlayedKind(file) || CDrumFiles::CanPlay(file);
-    }
     long OnSetUsedFiles(std::vector<CFileRef> const& vNow, std::vector<CFileRef> const& vBefore, bool) override;
 
     // Editors

@@ -13,7 +13,7 @@ static constexpr char kVersion[] = "Version", kIdentity[] = "UUID", kSpectra[] =
 // What a stored wavetable may have at most. Found ones have up to 101 spectra, with levels up to 1.3, and each spectrum
 // takes 160 KB when it is played.
 static constexpr long kMostSpectra = 256;
-static constexpr float kMostLevel = 2.0f;
+static constexpr float kMostLevel = 10.0f;
 
 static std::string NewIdentity()
 {

@@ -619,7 +619,7 @@ double C::ValueOf(TObservation const& o, TMoment const& moment) const
     }
 }
 
-bool C::Holds(M::BooleanTreeNode const& node, TMoment const& moment) const
+bool C::Holds(M::BooleanTreeNode const& node, TMoment const& moment)
 {
     using N = M::BooleanTreeNode;
     const auto holds = [&](std::unique_ptr<N> const& p) { return p && Holds(*p, moment); };
@@ -629,6 +629,7 @@ bool C::Holds(M::BooleanTreeNode const& node, TMoment const& moment) const
     case N::kNot: return !holds(node.firstChild);
     default: break;
     }
+    --m_lToAsk;
     // Typed values are doubles and those of parameters floats: as floats, 0.3 equals 0.3
     const float fLeft = float(Observe(node.leftObservation, moment));
     if (node.comparator == N::kNoComparison || TObservation::isBooleanObservation(node.leftObservation.observationType))
@@ -644,7 +645,7 @@ bool C::Holds(M::BooleanTreeNode const& node, TMoment const& moment) const
     }
 }
 
-bool C::Applies(M const& modifier, TMoment const& moment) const
+bool C::Applies(M const& modifier, TMoment const& moment)
 {
     return modifier.enabled && (!modifier.usesConditional || Holds(modifier.Condition(), moment));
 }

@@ -126,8 +126,8 @@ private:
 
     double ValueOf(TObservation const& observation, TMoment const& moment) const;
     double Observe(TObservation const& observation, TMoment const& moment) const;
-    bool Holds(GenericMapper::BooleanTreeNode const& node, TMoment const& moment) const;
-    bool Applies(GenericMapper const& modifier, TMoment const& moment) const;
+    bool Holds(GenericMapper::BooleanTreeNode const& node, TMoment const& moment);
+    bool Applies(GenericMapper const& modifier, TMoment const& moment);
     double ResultOf(GenericMapper const& modifier, TMoment const& moment) const;
     bool IsActive(int iComponent) const;
     bool MayAsk() { return m_lToAsk-- > 0; } // another modifier
@@ -144,10 +144,11 @@ private:
     TController m_aControllers[kBend + 1];
     int m_iMoving = 0;
     uint64_t m_uPresses = 0;
-    // Each component that an event plays asks each modifier, and where modifiers generate it, so does each of its
-    // notes. Instruments that people make ask some thousands; a preset with a million would stop the audio thread.
-    static constexpr long kMostAsked = 50000;
-    long m_lToAsk = 0;     // how many the present event may still ask
+    // Each component that an event plays asks all modifiers, and where modifiers generate it, each of its notes asks
+    // them again: up to 1e9 times in all, which would stop the audio thread for seconds. So an event may ask 2e6 times,
+    // the comparisons of conditions included. That is enough for all components to ask all modifiers.
+    static constexpr long kMostAsked = 2 * long(Instrument::kMaxEntries * Instrument::kMaxEntries);
+    long m_lToAsk = 0;     // how often the present event may still ask
     long m_lTime = 0;      // of the last event
     double m_dLater = 0.0; // milliseconds by which everything that is played now is late
     bool m_bEndAll = false;

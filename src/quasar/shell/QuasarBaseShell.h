@@ -113,7 +113,6 @@ public:
     void Notify(long lCode, void const* pData) override;
     long OnGetUsedFiles(std::vector<CFileRef>& vFiles) override;
     long OnGetUsedFiles(void const*, std::vector<CFileRef>&) override { return -1; }
-    bool IsPlayedKind(CFileRef const& file) const override; // also an analysis
     long OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld,
                         bool bRenameOnly) override;
     __KolxString const* GetCurrentSettingPath() override;

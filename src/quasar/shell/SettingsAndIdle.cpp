@@ -139,11 +139,6 @@ long QuasarBaseShell::OnGetUsedFiles(std::vector<CFileRef>& vFiles)
     return long(vFiles.size());
 }
 
-bool QuasarBaseShell::IsPlayedKind(CFileRef const& file) const
-{
-    return CPlugInShell::IsPlayedKind(file) || QuasarAudioLib2::QsaFile::isQsa(file.ExpandedPath());
-}
-
 long QuasarBaseShell::OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld,
                                      bool bRenameOnly)
 {

@@ -7,9 +7,9 @@
 
 inline namespace vxdsp {
 
-// What a file may say at most. Shares lie between 0 and 1, and trims are a few dB; larger ones would make the reverb
-// send infinities.
-static constexpr float kMostDegrees = 360.0f, kMostDb = 40.0f, kMostShare = 2.0f;
+// Larger numbers in a file would make the reverb send infinities. Real shares lie between 0 and 1, and trims are a few
+// dB or silence a speaker.
+static constexpr float kMostShare = 2.0f, kMostDb = 40.0f, kMost = 1e4f;
 
 static float Value(__KolxDictionary const& description, char const* pKey, float fDefault, float fMost)
 {
@@ -34,8 +34,7 @@ std::vector<TResponse::TDecoder> MakeDecoders(__KolxDictionary const& d, TReverb
 {
     constexpr float kRadians = float(M_PI) / 180.0f;
     const float fZoom = Value(d, "BfZoom", 0.5f, kMostShare), fPattern = Value(d, "BfPattern", 0.5f, kMostShare);
-    const float fTilt = kRadians * Value(d, "BfTilt", 0.0f, kMostDegrees),
-                fRotate = Value(d, "BfRotate", 0.0f, kMostDegrees);
+    const float fTilt = kRadians * Value(d, "BfTilt", 0.0f, kMost), fRotate = Value(d, "BfRotate", 0.0f, kMost);
     const float fFrontLevel = 0.5f * (2.0f * fZoom - fZoom * fZoom), fRearLevel = 1.0f - fZoom * fZoom;
     std::vector<TResponse::TDecoder> vDecoders;
     for (TReverbSpeakers::TSpeaker const& speaker : speakers.m_vOut) {
@@ -44,9 +43,9 @@ std::vector<TResponse::TDecoder> MakeDecoders(__KolxDictionary const& d, TReverb
             continue;
         const float fAngle = -speaker.m_fAngle;
         const bool bFront = fAngle > -90.0f && fAngle <= 90.0f;
-        const float fWider = Value(d, bFront ? "BfFrontExt" : "BfRearExt", 0.0f, kMostDegrees);
+        const float fWider = Value(d, bFront ? "BfFrontExt" : "BfRearExt", 0.0f, kMost);
         const float fWide = fAngle > 0.0f ? fAngle + fWider : fAngle < 0.0f ? fAngle - fWider : 0.0f;
-        const float fGain = GainFromDb(Value(d, TrimOf(fWide), 0.0f, kMostDb));
+        const float fGain = GainFromDb(std::min(Value(d, TrimOf(fWide), 0.0f, kMost), kMostDb));
         const float fOmni = bFront ? fFrontLevel : (1.0f - fPattern) * fRearLevel;
         const float fEight = fGain * (bFront ? fFrontLevel : fPattern * fRearLevel);
         const float a = kRadians * (fRotate + fWide), e = kRadians * speaker.m_fElevation;

@@ -318,15 +318,9 @@ char const* const kScriptPrelude = R"(
         global[name] = plain.prototype.constructor = new Proxy(plain, { construct: function(type, values, made) {
             try {
                 var first = values[0], options = values[1];
-                // An object is asked only once, or it might tell another size after this check
-                if (name == "ArrayBuffer") {
-                    first = values[0] = +first;
-                    if (options)
-                        options = values[1] = { maxByteLength: options.maxByteLength && +options.maxByteLength };
-                } else if (Object(first) === first && !(first instanceof ArrayBuffer || ArrayBuffer.isView(first))) {
-                    first = values[0] = Array.from(first);
-                }
-                limit(size, first && typeof first == "object" ? first.length : first);
+                if (name == "ArrayBuffer")
+                    first = values[0] = +first; // its size may be an object with a valueOf
+                limit(size, Object(first) === first ? first.length : first);
                 limit(1, options && options.maxByteLength);
                 return Reflect.construct(type, values, made);
             } catch (error) {

@@ -1,5 +1,4 @@
 #include "quasar/audio/samples/QsaFile.h"
-#include "platform/FileTools.h"
 #include "platform/Memory.h"
 #include "quasar/audio/samples/FileIO.h"
 #include "quasar/audio/samples/InverseFilter.h"
@@ -9,8 +8,6 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
-#include <cstring>
-#include <fstream>
 
 namespace QuasarAudioLib2 {
 
@@ -515,13 +512,6 @@ static void ReadFormants(CReader& in, Envelope& envelope)
             f = std::min(float(in.Get<uint16_t>()) * (1.0f / kFormantScale), 0.5f);
         envelope.insert(i, float(i + 2) * (512.0f / kAnalysisRate), v); // where the analysis has them
     }
-}
-
-bool QsaFile::isQsa(std::string const& sPath)
-{
-    char acMagic[3];
-    return IsFile(sPath) && std::ifstream(sPath, std::ios::binary).read(acMagic, 3) &&
-           std::memcmp(acMagic, "QSA", 3) == 0;
 }
 
 bool QsaFile::load(FileIO& io, QsaLoadCallbacks const& callbacks)

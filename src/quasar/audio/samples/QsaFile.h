@@ -45,7 +45,6 @@ public:
               bool bFormant, int iMaxPartials, bool bCompact, bool bMono) const;
     bool save(std::string const& sPath, std::string const& sSourceFile, QsaMarkers const* pMarkers, bool bAdditive,
               bool bSpectral, bool bFormant, int iMaxPartials, bool bCompact, bool bMono) const;
-    static bool isQsa(std::string const& sPath); // by its first letters
     // False leaves the object partly filled: clear it. Throws std::bad_alloc.
     bool load(FileIO& io, QsaLoadCallbacks const& callbacks);
     bool load(std::string const& sPath, QsaLoadCallbacks const& callbacks);

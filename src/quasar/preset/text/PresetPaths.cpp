@@ -112,7 +112,7 @@ bool QuasarPreset::setAllFilePaths(std::vector<std::string> const& vNew, std::ve
 {
     const std::lock_guard edit(m_EditMutex);
     const std::vector<FileReference> vFiles = FilesOf(*this, bRenameOnly);
-    std::map<std::string, std::string> moved;
+    std::map<std::string, std::string> moved; // by path: hosts aren't told of all files
     for (size_t i = 0; i < std::min(vNew.size(), vOld.size()); ++i)
         moved.emplace(vOld[i], vNew[i]);
     bool bAll = true;

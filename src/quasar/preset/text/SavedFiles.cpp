@@ -1,5 +1,6 @@
-#include "platform/AudioFileIO.h"
+#include "platform/FileRef.h"
 #include "platform/Paths.h"
+#include "platform/SongFiles.h"
 #include "quasar/ElementModes.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
@@ -234,10 +235,7 @@ void QuasarSaveManager::computeQsaFilename(QuasarSavedFile& file, std::string co
 
 std::string QuasarSaveManager::targetForOrigin(QuasarSavedFile const& file, std::string const& sPath) const
 {
-    if (sPath.empty() || isSavedFileInCorrectLocation(sPath, false))
-        return {};
-    // A stranger's preset may name any file of the user's. Only sounds are copied to where they may be shared.
-    if (const CFileRef origin(sPath.c_str()); origin.Exists() && !IsSoundFile(origin))
+    if (sPath.empty() || isSavedFileInCorrectLocation(sPath, false) || !MayJoinSong(sPath.c_str()))
         return {};
     const std::string sTarget = Join(FolderOf(file.targetPath), VXPathUtils::lastPathComponent(sPath));
     return hasFlag(kSaveFlagConvertSamples) && !IsNative(sTarget) ? InNativeFormat(sTarget) : sTarget;
