@@ -166,7 +166,7 @@ eLooperErrorCodes TLoopFile::Open(CFileRef const& file, bool bAnalyse, CLoopStre
         return kLoopFileUnsupported;
     if (p->Seconds() < kShortest)
         return kLoopFileTooShort;
-    // First, because the analyses store their results in the file: they must hear all of it
+    // Before the analyses, because these store their results in the file: one that can't be read stays as it is
     p->m_pStream.reset(streams.OpenDiskStream(file));
     if (!p->m_pStream || p->m_pStream->numFrames() == 0)
         return kLoopFileNotReadable;
