@@ -3,6 +3,7 @@
 #include "framework/RuntimeFeatures.h"
 #include "platform/FileRef.h"
 #include "platform/Notifications.h"
+#include <algorithm>
 
 inline namespace vxdsp {
 
@@ -14,12 +15,14 @@ void FileError(CPlugInShell& plugIn, CFileRef const& file)
                             KolxAdopt(KolxStringCreate(acName)).Get(), CPlugInShell::kTextsAsTheyAre);
 }
 
-void TellUnreadableFiles(std::vector<CFileRef> const& vFiles)
+void TellUnreadableFiles(std::vector<CFileRef> vFiles, std::vector<CFileRef>& vTold)
 {
     std::string sPaths;
     for (CFileRef const& file : vFiles)
-        sPaths += (sPaths.empty() ? "" : "\n") + std::string(file.GetPath());
-    if (!vFiles.empty() && !CRuntimeFeatures::m_bMustSuppressDialogs)
+        if (std::find(vTold.begin(), vTold.end(), file) == vTold.end())
+            sPaths += (sPaths.empty() ? "" : "\n") + std::string(file.GetPath());
+    vTold = std::move(vFiles);
+    if (!sPaths.empty() && !CRuntimeFeatures::m_bMustSuppressDialogs)
         ShowAlert(AlertLevel::Note, "These sounds could not be read:", sPaths.c_str(), "OK", 10.0);
 }
 }

@@ -166,6 +166,10 @@ eLooperErrorCodes TLoopFile::Open(CFileRef const& file, bool bAnalyse, CLoopStre
         return kLoopFileUnsupported;
     if (p->Seconds() < kShortest)
         return kLoopFileTooShort;
+    // Before the analyses, because these store their results in the file: one that can't be read stays as it is
+    p->m_pStream.reset(streams.OpenDiskStream(file));
+    if (!p->m_pStream || p->m_pStream->numFrames() == 0)
+        return kLoopFileNotReadable;
 
     bool bOneTempo = true;
     if (bAnalyse) {
@@ -187,9 +191,6 @@ eLooperErrorCodes TLoopFile::Open(CFileRef const& file, bool bAnalyse, CLoopStre
     } else {
         MakeSlices(*p, {});
     }
-    p->m_pStream.reset(streams.OpenDiskStream(file));
-    if (!p->m_pStream || p->m_pStream->numFrames() == 0)
-        return kLoopFileNotReadable;
     p->m_pCache = std::make_unique<CMarkerCacheAudioProvider>();
     p->m_pCache->setDiscStream(p->m_pStream.get());
     p->m_pCache->setLoopInfinitely(false);

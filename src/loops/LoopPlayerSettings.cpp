@@ -2,6 +2,7 @@
 #include "loops/LoopPlayerShell.h"
 #include "platform/Notifications.h"
 #include "platform/Preferences.h"
+#include <utility>
 
 inline namespace vxdsp {
 
@@ -107,12 +108,15 @@ void CLoopPlayerShell::LocateFile(CFileRef file, TMarkers const& markers, bool b
     eLooperErrorCodes eCode = OpenFile(file, markers, bTheirs);
     if (eCode == kLoopFileMissing && FindSampleFile(file, kPlayerFile, pDictionary))
         eCode = OpenFile(file, markers, bTheirs);
-    if (eCode != kLoopFileOpened && eCode != kLoopFileSeveralTempi) {
+    const bool bPlays = eCode == kLoopFileOpened || eCode == kLoopFileSeveralTempi;
+    if (!bPlays) {
         m_pEngine->FreeFileIO();
         m_File = file;
         m_MissingMarkers = markers;
     }
-    if (HandleErrorReturnCode(eCode))
+    const CFileRef told = std::exchange(m_Told, bPlays || eCode == kLoopFileMissing ? CFileRef() : file);
+    const bool bAgain = m_Told.IsValid() && m_Told == told; // an undo loads the setting again
+    if (!bAgain && HandleErrorReturnCode(eCode))
         FileOpenUI("Please locate", markers);
     RefreshAfterFileLoaded(false);
 }

@@ -193,6 +193,7 @@ private:
     static TShared<bool> m_sbWarnedAboutMultipleTempoMarkers; // once is enough
     std::unique_ptr<CLoopPlaybackFX> m_pEngine;
     CFileRef m_File;           // the file that settings name, even if it is missing
+    CFileRef m_Told;           // the last setting's file if it can't be played: the user knows of it
     TMarkers m_MissingMarkers; // the markers of a missing file
 
     TShared<float> m_fFraction{ 0.0f }; // position in the file, playing or not

@@ -121,8 +121,8 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long lSize, long lFlag
     }
     OnIdle();
     m_bBufferChanged = m_bBufferChanged || bFile; // what is recorded meanwhile is no part of the setting
-    if (iResult != CLoopRecorderFX::kImported && iResult != CLoopRecorderFX::kNoFile)
-        TellUnreadableFiles({ file });
+    const bool bUnreadable = iResult != CLoopRecorderFX::kImported && iResult != CLoopRecorderFX::kNoFile;
+    TellUnreadableFiles(bUnreadable ? std::vector{ file } : std::vector<CFileRef>(), m_vTold);
     return true;
 }
 

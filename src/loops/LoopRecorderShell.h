@@ -121,6 +121,7 @@ private:
     // The file that holds the loop, or that a setting has named and nobody has found yet
     CFileRef m_TapeLoop;
     bool m_bFileMissing = false, m_bNamed = true; // m_bNamed: a setting may name the file, so it stays
+    std::vector<CFileRef> m_vTold;                // a file that can't be read: the user knows of it
     uint32_t m_uSavedVersion = 0;
     KolxRef<__KolxData> m_pSavedFile; // its name in the setting that is being saved
 };

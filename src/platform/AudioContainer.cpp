@@ -98,37 +98,24 @@ static void ReadNativeFormat(const CFields& fields, TPCMFormat& format)
         format = {};
 }
 
-namespace {
-// Headers are small and lie side by side, so one access to the file gets several
-class CHeaders
-{
-public:
-    CHeaders(const TAudioContainer::TReader& read, int64_t llFileSize) : m_Read(read), m_llFileSize(llFileSize) {}
-    bool operator()(void* pTo, int64_t llFrom, int64_t llBytes)
-    {
-        if (llFrom < m_llFrom || llFrom + llBytes > m_llFrom + int64_t(m_v.size())) {
-            m_llFrom = llFrom;
-            m_v.resize(size_t(std::min<int64_t>(m_llFileSize - llFrom, 4096)));
-            if (!m_Read(m_v.data(), llFrom, int64_t(m_v.size()))) {
-                m_v.clear();
-                return false;
-            }
-        }
-        std::copy_n(m_v.data() + (llFrom - m_llFrom), llBytes, static_cast<char*>(pTo));
-        return true;
-    }
-
-private:
-    const TAudioContainer::TReader& m_Read;
-    int64_t m_llFileSize, m_llFrom = 0;
-    std::vector<char> m_v;
-};
-} // namespace
-
 bool TAudioContainer::Parse(const TReader& readFile, int64_t llFileSize)
 {
     *this = {};
-    const TReader read = CHeaders(readFile, llFileSize);
+    // Headers are small and lie side by side, so one access to the file gets several
+    std::vector<char> vAhead;
+    int64_t llAhead = 0;
+    const TReader read = [&](void* pTo, int64_t llFrom, int64_t llBytes) {
+        if (llFrom < llAhead || llFrom + llBytes > llAhead + int64_t(vAhead.size())) {
+            llAhead = llFrom;
+            vAhead.resize(size_t(std::min<int64_t>(llFileSize - llFrom, 4096)));
+            if (!readFile(vAhead.data(), llFrom, int64_t(vAhead.size()))) {
+                vAhead.clear();
+                return readFile(pTo, llFrom, llBytes); // the drive may fail only behind these
+            }
+        }
+        std::copy_n(vAhead.data() + (llFrom - llAhead), llBytes, static_cast<char*>(pTo));
+        return true;
+    };
     const CFields head(read, 0, std::min<int64_t>(llFileSize, 12), true);
     const uint32_t uKind = head.ID(0), uForm = head.ID(8);
     const bool bRF64 = uKind == FourCC("RF64");
@@ -146,6 +133,10 @@ bool TAudioContainer::Parse(const TReader& readFile, int64_t llFileSize)
     TPCMFormat format;
     while (llPlace + HeaderSize() <= llFileSize && long(m_vChunks.size()) < kMaxChunks) {
         const CFields chunk(read, llPlace, HeaderSize(), IsBigEndian());
+        if (!chunk.Has(8)) { // the drive fails there: whoever wrote behind it would spoil the file
+            m_bWhole = false;
+            break;
+        }
         const uint32_t uID = chunk.ID(0);
         int64_t llSize = int64_t(chunk.Get(4, bNative ? 8 : 4));
         const int64_t llBody = llPlace + HeaderSize(), llRest = llFileSize - llBody;

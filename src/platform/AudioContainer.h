@@ -44,7 +44,7 @@ struct TAudioContainer
     uint32_t m_uType = 0; // kAudioFileType...
     std::vector<TChunk> m_vChunks;
     TPCMFormat m_Format;  // no channels: compressed, or damaged
-    bool m_bWhole = true; // false: the size of a chunk was wrong
+    bool m_bWhole = true; // false: the size of a chunk was wrong, or the drive failed
     int64_t m_llData = 0, m_llFrames = 0;
     int64_t m_llEnd = 0; // behind the last chunk and its padding, which some files lack
 

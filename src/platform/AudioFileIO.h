@@ -70,10 +70,10 @@ public:
     // Interleaved, full scale 1.0. Frames behind the end read as silence.
     short Read(float* pTo, long lStart, long lFrames);
     short ReadInt16(short* pTo, long lStart, long lFrames);
-    // For long sounds: take gets one large piece after the other, until one can't be read. kEnds: the sound is damaged
-    // from there on; kGivenUp: nobody needs it any more (IsGivenUp).
+    // For long sounds: gives take one large piece after the other, until one can't be read. Answers kEnds if the sound
+    // is damaged from there on, kGivenUp if nobody needs it any more (IsGivenUp), or the drive's error.
     static constexpr short kEnds = -39, kGivenUp = -128;
-    static bool HasSound(short sStatus) { return sStatus == 0 || sStatus == kEnds; }
+    static bool HasSound(short sStatus) { return sStatus == 0 || sStatus == kEnds; }  // else another try may read more
     using TTake = std::function<void(float const* pFrames, long lFrom, long lCount)>; // lFrom counts from lStart on
     short ReadInPieces(long lStart, long lFrames, TTake const& take);
     short Write(float const* pFrom, long lStart, long lFrames);

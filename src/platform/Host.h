@@ -81,7 +81,7 @@ public:
     // Called on any thread. lValue isn't the parameter's position: ask CtrlGetFaderPosition for that. guide/editors.md
     // tells what to record.
     virtual long NotifyAutomation(long lID, TAutoCallbackHint eHint, long lValue, EventSource eSource) { return 0; }
-    virtual void Notice(int iCode) {} // 1: Space Jigsaw can't load its response; 2: the disk is full
+    virtual void Notice(int iCode) {} // 1: Space Jigsaw can't read all of its response; 2: the disk is full
     virtual float GetChannelAngle(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; } // degrees, left negative
     virtual float GetChannelElevation(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; }
     virtual char const* GetChannelName(TAudioBusFormat eFormat, long lChannel) { return nullptr; }

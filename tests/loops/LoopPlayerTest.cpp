@@ -1210,6 +1210,15 @@ TEST_CASE("Files that can't be played are told of, and leave the one that plays 
     CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
     player.Turn(kPlayerActions, 1.0f); // "Remove File"
     CHECK(player.Play(4800).back() == 0.0f);
+
+    CPlayer song;
+    song.Load(file.m_Ref);
+    const std::vector<char> vSetting = song.Save();
+    std::filesystem::copy_file(sDamaged, file.m_sPath, std::filesystem::copy_options::overwrite_existing);
+    TakeAlerts();
+    for (int i = 0; i < 2; ++i) // an undo loads it again
+        CHECK(player.LoadSetting(vSetting) == 0);
+    CHECK(TakeAlerts().size() == 1);
     std::filesystem::remove(sDamaged);
 }
 

@@ -220,6 +220,7 @@ TEST_CASE("A setting brings its loop back, and no save takes another one's loop"
     fs::create_directory(home.Loops());
     std::ofstream(vFiles[0].GetPath()) << "no sound";
     CHECK(lost.Load(vA) == 0);
+    CHECK(lost.Load(vA) == 0); // an undo
     CHECK(TakeAlerts().size() == 1);
     vFiles[0].Set((home.Loops().string() + " gone/" + fs::path(vFiles[0].GetPath()).filename().string()).c_str());
     lost->SetUsedFiles(vFiles, {}, false);

@@ -1,3 +1,4 @@
+#include "FailingDrive.h"
 #include "Sound.h"
 #include "platform/AudioChunks.h"
 #include "platform/AudioFileIO.h"
@@ -171,6 +172,23 @@ TEST_CASE("Sound files: a chunk behind samples whose padding is missing")
         CHECK(ReadAll(file.m_Ref).size() == 333);
     }
     CHECK(int(std::filesystem::status(file.m_sPath).permissions()) == 0600);
+}
+
+TEST_CASE("Sound files: where the drive fails, no chunk is written over another")
+{
+    TFile file("failing");
+    CAudioFileIO io;
+    io.CreateAndOpen(file.m_Ref, 0, 2, 16, 48000, kAudioFileTypeWave);
+    io.Write(Frames(3000).data(), 0, 3000);
+    io.Close();
+    const long lEnd = long(file.Content().size());
+    std::string sBody = "chunk";
+    REQUIRE(CFileUtilAddData(file.m_Ref, Chunk(FourCC("tst0"), sBody), nullptr, 0, nullptr) == 0);
+    const std::string sBefore = file.Content();
+    s_lDriveFails = lEnd;
+    CHECK(CFileUtilAddData(file.m_Ref, Chunk(FourCC("tst1"), sBody), nullptr, 0, nullptr) != 0);
+    s_lDriveFails = kNeverFails;
+    CHECK(bool(file.Content() == sBefore));
 }
 
 TEST_CASE("Sound files: a chunk that finds no room leaves the file as it was")

@@ -13,5 +13,6 @@ struct TMonoSound
     std::function<void(float* pTo, long lFrom, long lFrames)> m_fnRead;
 };
 TMonoSound SoundOfBuffer(float const* pSound, long lFrames, float fFs); // refers to pSound, without a copy
-TMonoSound SoundOfFile(CAudioFileIO& io); // the mean of its channels; others may read the file too
+// The mean of its channels; others may read the file too. *pbFailed becomes true if the file can't be read.
+TMonoSound SoundOfFile(CAudioFileIO& io, bool* pbFailed = nullptr);
 }

@@ -184,10 +184,11 @@ bool VXDSPServiceAnalyzePitchForFile(bool& bCancelled, CFileRef const& file, boo
         return true;
 
     const CAnalysisIndicator indicator(file, bShowProgress);
-    const TPitchTrack track = Analyse(SoundOfFile(io), [&](float fShare) {
+    bool bFailed = false;
+    const TPitchTrack track = Analyse(SoundOfFile(io, &bFailed), [&](float fShare) {
         return bCancelled = indicator.Show(fShare) || (fnProgress && fnProgress(file, fShare));
     });
-    if (track.Frames() == 0)
+    if (track.Frames() == 0 || bFailed) // else the file would keep a wrong pitch
         return false;
     const float fFs = float(io.GetSampleRate());
     const std::vector<TAnalysedFrame> vFrames = FramesOf(track, fFs);

@@ -324,6 +324,7 @@ private:
     TDS1Texts m_Texts;
     std::unique_ptr<CDS1SampleROM> m_pBuiltIn;
     std::unique_ptr<CDrumFiles> m_pFiles;
+    std::vector<CFileRef> m_vTold; // files that can't be read: the user knows of them
     std::unique_ptr<CDS1> m_pEngine;
     std::vector<float> m_vUnheard; // takes the sound of groups that the host doesn't take
     CDS1VoiceFaders m_Faders{ this };

@@ -149,7 +149,7 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
     ForgetNews();
     BroadcastNotification(kNewsSettingLoaded, nullptr, false);
     TellHostOfAll();
-    TellUnreadableFiles(m_pFiles->GetUnreadable()); // last, because the program may go on and save meanwhile
+    TellUnreadableFiles(m_pFiles->GetUnreadable(), m_vTold); // last, because the program may go on and save meanwhile
     return true;
 }
 

@@ -835,6 +835,7 @@ public:
     // SnapUpd 2: the snapshot that `pending` belongs to; the last is the volume's
     TShared<int> m_aActiveSnapshot[kPerformSources + 1] = {};
     TShared<int> m_iSongSnapshot = -1; // snapshot that automation chose last; -1: none yet
+    std::string m_sToldAtLoad;         // the alert of the host's last load; empty: there was none
 
 private:
     friend class PerformAssignment;

@@ -1,3 +1,4 @@
+#include "FailingDrive.h"
 #include "Material.h"
 #include "TempSoundFile.h"
 #include "analysis/pitch/AKFAnalysisService.h"
@@ -93,6 +94,9 @@ TEST_CASE("Pitch of a file: chunks are made once, and only whole")
     // Cancelled while it makes new ones, it leaves the old ones
     CHECK(!Run(true, nullptr, [](CFileRef const&, float fShare) { return fShare > 0.0f; }));
     CHECK(bCancelled);
+    s_lDriveFails = 100000;
+    CHECK(!Run(true, nullptr, nullptr)); // it hasn't heard all
+    s_lDriveFails = kNeverFails;
     CHECK(CPliantPitchEventConcrete::VerifyChunkInFile(file.m_Ref, 440.0f));
     CHECK(!CPliantPitchEventConcrete::VerifyChunkInFile(file.m_Ref, 442.0f));
     CHECK(Run(false, nullptr, nullptr, 442.0f)); // another reference needs other notes

@@ -318,6 +318,7 @@ TEST_CASE("Drumlin: samples go into settings, and those that are missing stay th
         return 0;
     });
     REQUIRE(damaged.Load(without.Save()) == 0);
+    REQUIRE(damaged.Load(without.Save()) == 0); // an undo
     SetAlertHandler({});
     CHECK(TakeAlerts().size() == 1); // though two drums name it
     CHECK(vMeanwhile == without.Save());

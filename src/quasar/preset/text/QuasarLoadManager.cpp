@@ -9,6 +9,7 @@
 #include "quasar/preset/text/ZoneAudio.h"
 #include <algorithm>
 #include <exception>
+#include <utility>
 
 namespace QuasarSharedLib2 {
 
@@ -176,9 +177,12 @@ void QuasarLoadManager::showAlerts(QuasarLoadError eError) const
     else if (eError == kLoadTooNew)
         sText = "The preset you are attempting to load was created with a newer version of Quasar than you have "
                 "installed, so it cannot be loaded.";
-    else if (eError == kLoadOK)
+    else if (eError == kLoadOK) {
         for (std::string const& s : m_vAlerts)
             sText += (sText.empty() ? "" : "\n") + s;
+        if (IsFromSong(m_eMode) && std::exchange(m_pPreset->m_sToldAtLoad, sText) == sText)
+            return; // an undo has loaded it again
+    }
     if (!sText.empty())
         m_pPreset->getShellInterface()->showAlert(sText.c_str(), false);
 }

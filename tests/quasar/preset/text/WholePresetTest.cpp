@@ -379,6 +379,9 @@ TEST_CASE("Whole presets: a recording that can't be read is told once, a missing
     REQUIRE(ReplaceFileContent(sFile, "no sound"));
     REQUIRE(load(second, saved(first)) == kLoadOK);
     CHECK(second.m_Shell.m_sAlert == "The sound of " + sFile + " cannot be read");
+    second.m_Shell.m_sAlert.clear();
+    REQUIRE(load(second, saved(first)) == kLoadOK); // an undo
+    CHECK(second.m_Shell.m_sAlert == "");
 }
 
 TEST_CASE("Whole presets: formants stay on while one recording of the source has some")
