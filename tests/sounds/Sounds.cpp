@@ -107,12 +107,13 @@ static TFigures Hear(const TPlugInEntry& entry, unsigned uSetting, float fFs = 4
 }
 
 // How far a sound has moved: from 1 on it is another one. Compilers and processors round differently, which moves
-// levels by up to 0.03 dB. In a chaotic sound it grows: such a one also moves at a sample rate a hair's breadth away.
+// levels by up to 0.05 dB, and the table rounds by as much. In a chaotic sound the difference grows: such a sound also
+// moves at a sample rate a hair's breadth away.
 static double Change(const TFigures& now, const TFigures& was, const TFigures& beside)
 {
     double dLargest = now.size() == was.size() ? 0.0 : INFINITY;
     for (size_t i = 0; i < std::min(now.size(), was.size()); ++i)
-        KeepLargest(dLargest, (now[i] - was[i]) / (0.1 + 3.0 * std::abs(now[i] - beside[i])));
+        KeepLargest(dLargest, (now[i] - was[i]) / (0.15 + 3.0 * std::abs(now[i] - beside[i])));
     return dLargest;
 }
 
