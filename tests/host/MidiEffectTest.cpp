@@ -7,6 +7,7 @@
 #include "../../host/Commands.h"
 #include "../../host/MidiFile.h"
 #include "../../host/PlugInCatalogue.h"
+#include "../../host/ResultFile.h"
 #include <doctest/doctest.h>
 #include <algorithm>
 #include <cmath>
@@ -96,6 +97,11 @@ TEST_CASE("A MIDI file keeps its time signatures, and its tempi unless another o
     WriteMidiFile(sIn, { { 1.0, { 0x90, 60, 100 } }, { 3.0, { 0x80, 60, 64 } } },
                   { { 0.0, 0.0, 120.0 }, { 2.0, 4.0, 60.0 } },
                   { { 0.0, 0.0, { 3, 2, 24, 8 } }, { 1.5, 3.0, { 7, 3, 24, 8 } } }, 4.0);
+    std::string sContent = ReadWholeFile(sIn); // a long text before the notes changes nothing
+    sContent.insert(22, std::string("\0\xFF\x01\x81\x48", 5) + std::string(200, 'x'));
+    sContent[20] = char((sContent.size() - 22) >> 8); // the track's length
+    sContent[21] = char(sContent.size() - 22);
+    std::ofstream(sIn, std::ios::binary) << sContent;
     TPlugInEntry entry;
     entry.m_pFactory = []() -> CPlugInShell* { return new CShifter; };
     const struct { char m_aTempo[12]; double m_dOn, m_dOff; size_t m_uTempi; } aCases[] = {

@@ -334,6 +334,20 @@ TEST_CASE("a side-chain filter that jumps doesn't pump, whatever the blocks are"
     CHECK(Difference(play({ 32 }), out) < 0.001f);
 }
 
+TEST_CASE("the side-chain filter's mode changes while it plays")
+{
+    auto pFX = Make(CCompressor::eLP, 0.0f, 1.0f, 0.5f);
+    const std::vector<float> v = Sine(9600, 500.0f, 0.25f);
+    pFX->Coefficients(-1, CCompressor::kFilterState, CCompressor::kFilterListen);
+    pFX->Coefficients(-1, CCompressor::kFilterFrequency, 5000.0f);
+    pFX->Reset();
+    for (const auto& [eType, bHeard] : { std::pair(eBQLowPass, true), { eBQHighPass, false }, { eBQLowPass, true } }) {
+        CAPTURE(int(eType));
+        pFX->Coefficients(-1, CCompressor::kFilterType, float(eType));
+        CHECK((Peak(Run(*pFX, { v })[0], 4800) > 0.1f) == bHeard);
+    }
+}
+
 TEST_CASE("a damaged input doesn't stay")
 {
     for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {

@@ -817,6 +817,29 @@ TEST_CASE("Drumlin: the parameters of a drum, their rules and their settings")
         }
 }
 
+TEST_CASE("Drumlin: an equalizer's shelf lifts what is far from its frequency, its bell doesn't")
+{
+    const auto level = [](int iEQ, float fPitch, float fGain, bool bShelf) {
+        TKit kit;
+        for (const auto& [iPlace, f] : { std::pair(iEQ, 1.0f),
+                                         { iEQ + kShelf1 - kEQ1, float(bShelf) },
+                                         { iEQ + kGain1 - kEQ1, fGain },
+                                         { kPitch1, fPitch },
+                                         { kPitch1 + kTo, fPitch },
+                                         { Env(4, kDecay), 1.0f } })
+            kit.Set(0, iPlace, f);
+        kit.Note(0, 36, 100);
+        kit.Run(9600, 512);
+        return Peak(kit.m_Out[0], 4800);
+    };
+    for (const auto& [iEQ, fPitch] : { std::pair(int(kEQ1), 28.0f), { kEQ2, 124.0f } }) { // 41 Hz and 10.5 kHz
+        CAPTURE(iEQ);
+        const float fPlain = level(iEQ, fPitch, 0.0f, false);
+        CHECK(level(iEQ, fPitch, 12.0f, true) > 3.0f * fPlain);
+        CHECK(level(iEQ, fPitch, 12.0f, false) < 1.5f * fPlain);
+    }
+}
+
 TEST_CASE("Drumlin: a drum plays the side chain, as loud as a controller says")
 {
     TKit kit(48000.0f, 1, 0, 2);

@@ -763,6 +763,7 @@ TEST_CASE("Sample instrument: a pasted source follows its own handle, and songs 
         SampleQuasarPreset& preset = instrument.m_Preset;
         instrument.Load(file);
         preset.set(kQAS1SynthMode, iMode);
+        preset.set(kQAS1SynthModeSpec, kQuickNoise);
         instrument.Finish();
         preset.set(kQASelectedParamID, kAPan);
         preset.set(kQAModSource2, 1); // its height
@@ -772,6 +773,7 @@ TEST_CASE("Sample instrument: a pasted source follows its own handle, and songs 
         instrument.Finish();
         preset.set(kAOn, 0);
         CHECK(preset.sources[1].Pan.getSlotId(1) == 5);
+        CHECK(preset.sources[1].SpMode == kSpectralNoise);
         preset.setFloat(kContrl1, 0.0f);
         preset.setFloat(kContrl2, 0.6f);
         instrument.Note(instrument.m_lPosition, 60, 100);
