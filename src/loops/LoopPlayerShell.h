@@ -38,8 +38,8 @@ public:
     };
     enum ECommand : long { // while it plays, markers can't be edited
         kNewsAddMarker = 1002, // "position" and "name"; on a beat if the file follows the song
-        kNewsRenameMarker,     // "position" and the new "name"
-        kNewsRemoveMarker,     // a position
+        kNewsRenameMarker,     // "position" and the new "name" of the first marker from there on
+        kNewsRemoveMarker,     // a position: removes the last marker before it
         kNewsRemoveAllMarkers,
         kNewsMarkerMenu, // a position: enables the entries of the menu of marker commands that are possible there
         kNewsDrop = 1009 // "targetID", 0, and "filePath", the URL of a sound file: loads it

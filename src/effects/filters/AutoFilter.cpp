@@ -120,8 +120,9 @@ long CAutoFilter::Coefficients(const TSettings& settings, bool bKeepLfoSmoothing
     m_fAttack = Weight(clamp(s.m_fAttackMs, 0.0f, 10000.0f));
     m_fDecay = Weight(clamp(s.m_fDecayMs, 0.0f, 10000.0f));
     m_fReleaseWeight = Weight(clamp(s.m_fReleaseMs, 0.0f, 10000.0f));
+    // From a resonance of 60 on, the filter may sing for ever: songs rely on it
     m_lRegionGate = !s.m_bRegionGate          ? 0
-                    : s.m_fResonance >= 60.0f ? std::numeric_limits<long>::max() // it may sing for ever on purpose
+                    : s.m_fResonance >= 60.0f ? std::numeric_limits<long>::max()
                                               : long(0.5f * m_fFs);
     return clamp.Status();
 }

@@ -44,7 +44,7 @@ public:
         kSplitterOf,        // the slot of the splitter that belongs to a mixer; -1: the slot has no mixer
         kSelected,          // the selected slot, -1: none; can be set
         kDescription,       // a text about a type, which is the custom data
-        kImportName,        // of the file whose pedals can be taken over
+        kImportName,        // of the file whose pedals can be taken over, or "- No Setting Loaded -"
         kImportType = 1014, // the type of such a pedal, -1: none; custom data: which, from 0 to 9
         kBusParam,          // the parameter that chooses the slot's bus; 0: none
         kIOParam,           // the parameter that chooses the slot's channels; 0: none

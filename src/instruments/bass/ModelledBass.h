@@ -56,13 +56,13 @@ enum EBassParam : long {
     kBassPickupA,
     kBassPickupB,
     kBassPhase,
-    kBassPickupStereo, // nothing reads it, and songs hold any value
-    kBassPickupYSigma, // nothing reads it, and songs hold any value
+    kBassPickupStereo, // nothing may read it: songs hold any value
+    kBassPickupYSigma, // nothing may read it: songs hold any value
     kBassPickupZDistance,
     kBassPickupZSigma,
     kBassObject1Title,
     kBassObject1,
-    kBassStrengthZ = 29, // nothing reads it, and songs hold any value
+    kBassStrengthZ = 29, // nothing may read it: songs hold any value
     kBassObject2Title = 34,
     kBassObject2,
     kBassObject3Title = 44,

@@ -204,7 +204,7 @@ CClavinet::CClavinet(float fFs, long lOutputs, CBasicFXHost* pHost)
       m_Phaser(fFs, lOutputs, lOutputs, kMaxFrames, 0), m_Compressor(fFs, 0, lOutputs, nullptr, kMaxFrames, false),
       m_Distortion(fFs, lOutputs), m_Sync(fFs)
 {
-    m_fTranspose = -12.0f; // songs rely on it
+    m_fTranspose = -12.0f; // an octave below other instruments: songs rely on it
     m_lNumVoices = CStrings::kStrings;
     m_lShutdownBlocks = std::max(long(kFadeTime * fFs), 1L); // frames
     SetBackplane(new CClavinetBackplane(m_ProcData, lOutputs));

@@ -47,7 +47,7 @@ enum EPlace : int {
     kReverse,
     kLayerMin,
     kLayerMax,
-    kFixedVelocity, // nothing reads it, and songs hold any value
+    kFixedVelocity, // nothing may read it: songs hold any value
     kNoise = 81,
     kFilter3,
     kLevel3,

@@ -23,8 +23,8 @@ public:
         // Floats by channel, 100 for each decade from 20 Hz on. They are heights of a picture of 60 dB; far below 0 is
         // silence. In kModificationGraph and kFilterGraph, 0 is 0 dB, and 0.5 is 30 dB.
         kAnalyzerGraph,
-        kReferenceGraph,
-        kCurrentGraph,
+        kReferenceGraph,    // 0 dB everywhere: there is no spectrum yet
+        kCurrentGraph,      // the same
         kModificationGraph, // the bell that the mouse draws, as channel 0
         kFilterGraph,       // if channels are linked, the first one has the filter of all, and the others have no bytes
         kAllGraphs,         // by their numbers, those that have changed since they were last asked for

@@ -31,7 +31,7 @@ public:
                                                  { C::kReleaseFactor, 1.0f },
                                                  { C::kKnee, 1.0f },
                                                  { C::kDetector, 1.0f },
-                                                 { C::kAutoGainPointDb, 1.0f }, // off: songs rely on it
+                                                 { C::kAutoGainPointDb, 1.0f }, // no automatic gain: songs rely on it
                                                  { C::kClipMode, 2.0f } }));
     }
     void PedalChange(long lIndex, float fValue) override

@@ -62,7 +62,7 @@ public:
     long SubclassSetup() override
     {
         CWahPedal::SubclassSetup();
-        m_pWah->SetWahTypeInUse(CWah::eZavuzuzIvo); // up to 12 dB louder without automatic gain: songs rely on it
+        m_pWah->SetWahTypeInUse(CWah::eZavuzuzIvo); // no automatic gain: songs rely on up to 12 dB more
         return 0;
     }
     void PedalChange(long, float fValue) override { m_pWah->SetPedalPosition(fValue); }

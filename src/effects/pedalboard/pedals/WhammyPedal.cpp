@@ -21,7 +21,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// Follows the pedal quickly rather than smoothly. Its sound comes up to 43 ms late, and the pedal tells no latency,
+// Follows the pedal quickly rather than smoothly. The shifted sound is up to 43 ms late, but no latency is told,
 // because the dry sound is in time: songs rely on it.
 class CWhammy final : public CPS
 {

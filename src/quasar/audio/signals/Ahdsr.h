@@ -15,8 +15,7 @@ public:
         AhdsrShape m_eAttackShape, m_eDecayShape, m_eReleaseShape;
     };
 
-    // False: falls within two blocks from the current level to where the attack begins, if there is one. Presets rely
-    // on it.
+    // False: within two blocks the current level falls to the start of the attack, if there is one. Presets rely on it.
     void trigger(bool bResetLevel);
     void release(float fSeconds); // fSeconds: from the start of the next block
     bool isReleased() const { return m_dReleaseTime != -1.0; }
