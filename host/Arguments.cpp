@@ -1,5 +1,6 @@
 #include "Arguments.h"
 #include "Errors.h"
+#include "platform/FileTools.h"
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -31,8 +32,10 @@ CArguments::CArguments(const std::vector<std::string>& vWords, const std::vector
         else
             m_Options.emplace(sName, vWords[++i]);
     }
-    if (m_vPlain.size() == 2)
-        m_sLastFile = m_vPlain[m_vPlain[1] == "-" ? 0 : 1];
+    if (m_vPlain.size() == 2) {
+        const bool bPipe = m_vPlain[1] == "-"; // the other word may be notes, or what to analyse
+        m_sLastFile = !bPipe ? m_vPlain[1] : IsFile(m_vPlain[0]) ? m_vPlain[0] : "";
+    }
 }
 
 std::string CArguments::Text(const std::string& sOption, const std::string& sDefault) const

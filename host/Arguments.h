@@ -18,7 +18,7 @@ public:
     double Number(const std::string& sOption, double dDefault, double dMin, double dMax) const;
     long Whole(const std::string& sOption, long lDefault, long lMin, long lMax) const;
 
-    // The last of two plain words: the result, or the file to analyse. Empty for commands without files.
+    // The result, or the file to analyse; for a pipe the file that is read, if there is one
     inline static std::string m_sLastFile;
 
 private:
