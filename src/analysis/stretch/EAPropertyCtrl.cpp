@@ -17,11 +17,11 @@ int CEAPropertyCtrl::renderStretchedLoop(double dPosition, unsigned uFrames, flo
     static constexpr double kRounding = 2.0; // frames: hosts may be one early and one late by turns
     static constexpr double kDrift = 8.0;    // frames: more is a jump; until then the host's clock has drifted
     double dStart = std::round(dPosition);
-    const double dBeside = std::abs(dStart - m_dNext);
-    if (dBeside <= kRounding)
-        dStart = std::max(dStart, m_dNext); // not before the host's position: live maps may begin there
+    const bool bGoesOn = std::abs(dStart - m_dNext) <= kDrift;
+    if (bGoesOn) // not before the host's position: live maps may begin there
+        dStart = std::clamp(m_dNext, dStart, dStart + kRounding);
     m_dNext = dStart + double(uFrames);
-    return Render(dStart, !(dBeside <= kDrift), uFrames, ppOutputs);
+    return Render(dStart, !bGoesOn, uFrames, ppOutputs);
 }
 
 std::string CEAPropertyCtrl::propertyValue(int i) const

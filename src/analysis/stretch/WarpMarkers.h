@@ -65,7 +65,7 @@ struct tDblMarkerRange
 };
 
 // The map. Positions go on growing when a region repeats: its repetitions are ranges of their own. Where ranges
-// overlap, the one that plays is heard up to its end, and then what is left of the next one.
+// overlap, answer the earlier one up to its end: then what is left of the next one plays.
 class WarpMarkerProvider
 {
 public:

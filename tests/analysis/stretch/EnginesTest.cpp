@@ -325,6 +325,23 @@ TEST_CASE("Engines: hosts may round their positions")
     }
 }
 
+TEST_CASE("Engines: nothing clicks in a host that is two frames early and late by turns")
+{
+    TSource source({ Sine(48000, 480.0f, 0.5f) });
+    WarpMarkerProvider_Dummy map;
+    for (const auto& type : kTypes) {
+        CAPTURE(type.m_acName);
+        const auto pEngine =
+            MakeEngine(source, { .m_eType = type.m_eType, .m_pMap = &map, .m_uChannels = 1, .m_fPeriod = 100.0f });
+        std::vector<float> v(40000);
+        for (size_t i = 0; i < v.size(); i += 500) {
+            float* pOut = &v[i];
+            pEngine->renderStretchedLoop(double(i) + (i % 1000 ? 4.0 : 0.0), 500, &pOut);
+        }
+        CHECK(LargestBend(v, 2000) < float(std::pow(2.0 * M_PI * 480.0 / kFs, 2)));
+    }
+}
+
 TEST_CASE("Engines: where regions overlap, the later one sounds as if it began behind the other one")
 {
     struct TTakes final : WarpMarkerProvider, CPliantManipulator
