@@ -15,3 +15,11 @@ extern "C" ssize_t pread(int iFile, void* pTo, size_t uBytes, off_t lFrom)
     errno = EIO;
     return -1;
 }
+extern "C" ssize_t read(int iFile, void* pTo, size_t uBytes) // libsndfile's
+{
+    if (s_lDriveFails != kNeverFails && lseek(iFile, 0, SEEK_CUR) + long(uBytes) > s_lDriveFails) {
+        errno = EIO;
+        return -1;
+    }
+    return syscall(SYS_read, iFile, pTo, uBytes);
+}

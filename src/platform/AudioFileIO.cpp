@@ -17,6 +17,7 @@ inline namespace vxdsp {
 static long PieceFrames(long lChannels) { return std::max((1L << 19) / std::max(lChannels, 1L), 1L); }
 // Other rates are damage, and would make later computations explode
 static constexpr long kMinRate = 1000, kMaxRate = 1000000;
+static constexpr short kDriveFails = -36; // as PosixErrorToOSErr answers
 
 struct CAudioFileIO::TDecoder
 {
@@ -278,8 +279,11 @@ short CAudioFileIO::Read(float* pTo, long lStart, long lFrames)
     long lDone = 0, lLeft = std::clamp<long>(long(m_Info.m_llFrames) - lStart, 0, lFrames);
     if (m_pDecoder) {
         const std::lock_guard<std::mutex> lock(m_pDecoder->m_Mutex);
-        if (lLeft > 0)
+        if (lLeft > 0) {
             lDone = m_pDecoder->Read(pTo, lStart, lLeft);
+            if (sf_error(m_pDecoder->m_pFile) == SF_ERR_SYSTEM) // some formats sound like noise from there on
+                return kDriveFails;
+        }
         m_pDecoder->m_Channels.Arrange(pTo, lDone);
     } else {
         const long lPiece = PieceFrames(long(uChannels));

@@ -353,6 +353,26 @@ TEST_CASE("Sound files: compressed ones sound the same in pieces, wherever these
     }
 }
 
+TEST_CASE("Sound files: a drive that fails isn't taken for a damaged file, which may keep what was heard of it")
+{
+    for (const int iFormat : { SF_FORMAT_WAV | SF_FORMAT_ULAW, SF_FORMAT_WAV | SF_FORMAT_IMA_ADPCM,
+                               SF_FORMAT_CAF | SF_FORMAT_ALAC_16, SF_FORMAT_FLAC | SF_FORMAT_PCM_16 }) {
+        CAPTURE(iFormat);
+        TFile file("failing");
+        WriteCompressed(file, iFormat, 44100, 1, Noise(441000, 0.5f));
+        const auto uBytes = std::filesystem::file_size(file.m_sPath);
+        CAudioFileIO failing(file.m_Ref, 0), damaged(file.m_Ref, 0);
+        const auto hasSound = [](CAudioFileIO& io) {
+            return io.HasSound(io.ReadInPieces(0, io.GetNumFrames(), [](float const*, long, long) {}));
+        };
+        s_lDriveFails = long(uBytes / 2);
+        CHECK(!hasSound(failing));
+        s_lDriveFails = kNeverFails;
+        std::filesystem::resize_file(file.m_sPath, uBytes / 2);
+        CHECK(hasSound(damaged));
+    }
+}
+
 TEST_CASE("Sound files: an MP3 sounds on behind damage")
 {
     constexpr long kPiece = 16384, kPieces = 40;

@@ -665,6 +665,38 @@ TEST_CASE("Space Jigsaw: renders wait for their response, are the same every tim
     CHECK(Peak(render(sBroken, 0.5f)) > 0.01f);
 }
 
+TEST_CASE("Space Jigsaw: the host hears once that a response can't be read, not with each turn of a knob")
+{
+    const KolxReleaseScope scope;
+    struct CNoticeHost : CTestHost
+    {
+        void Notice(int) override { ++m_iNotices; }
+        int m_iNotices = 0;
+    } host;
+    const TTempSoundFile file(Noise(96000, 0.1f));
+    CTestPlugIn plugIn(NewInstanceCConvReverbShell(), 8);
+    plugIn->SetHost(&host);
+    plugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue); // waits for each response
+    const auto play = [&] {
+        plugIn.Run(512);
+        plugIn->Idle();
+        return host.m_iNotices;
+    };
+    const auto load = [&] {
+        plugIn->SetProperty(MakePropertyID(1003), KolxLend(KolxStringCreate("file://" + file.m_sPath)));
+        return play();
+    };
+    s_lDriveFails = 300000;
+    CHECK(load() == 1);
+    plugIn->CtrlSetValue(kVolAttack, 20.0f);
+    CHECK(play() == 1);
+    s_lDriveFails = kNeverFails;
+    CHECK(load() == 1);
+    s_lDriveFails = 300000;
+    CHECK(load() == 2);
+    s_lDriveFails = kNeverFails;
+}
+
 TEST_CASE("Space Jigsaw: settings of all versions")
 {
     const struct { int m_iVersion; float m_fPreDelay, m_fQuality, m_fPreDelayAfter, m_fOffsetAfter, m_fSizeAfter; } aCases[] = {

@@ -595,7 +595,9 @@ void CConvReverbShell::TakeNews()
     ShowScales();
     AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     m_bNewResponse = true;
-    if ((m_News.m_bFailed || m_News.m_bDamaged) && GetHost())
+    const bool bUnreadable = m_News.m_bFailed || m_News.m_bDamaged;
+    const CFileRef told = std::exchange(m_Told, bUnreadable ? m_File : CFileRef());
+    if (bUnreadable && !(m_Told == told) && GetHost()) // each turn of a knob reads the file again
         GetHost()->Notice(1);
     if (!m_News.m_bFailed || !IsOffline() || m_eMode.Get() != EResponseMode::Sampled)
         return;

@@ -198,6 +198,7 @@ private:
     // For the main thread and OnCatchUp
     float m_afWaiting[kNumConvParams] = {}; // values for the mode that doesn't play
     CFileRef m_File, m_StandardFolder;      // m_File is the folder until a file is named
+    CFileRef m_Told;                        // the last response's file if it can't be read: the host knows of it
     std::string m_sFileName;
     CCTRLMenu* m_pFileMenu = nullptr;
     CResponseLoader::TNews m_News;
