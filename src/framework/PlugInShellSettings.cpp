@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
 
 inline namespace vxdsp {
 
@@ -209,7 +210,13 @@ template <class F> static long ListForSong(std::vector<CFileRef>& vFiles, F cons
     const std::vector<CFileRef> vBefore = vFiles;
     const long lFiles = list();
     const auto itNew = std::mismatch(vFiles.begin(), vFiles.end(), vBefore.begin(), vBefore.end()).first;
-    const auto itOut = std::stable_partition(itNew, vFiles.end(), MayJoinSong);
+    std::map<std::string, bool> known; // thousands of zones may play parts of one file, and the drive may be slow
+    const auto itOut = std::stable_partition(itNew, vFiles.end(), [&](CFileRef const& file) {
+        const auto [it, bNew] = known.emplace(file.ExpandedPath(), true);
+        if (bNew)
+            it->second = MayJoinSong(file);
+        return it->second;
+    });
     const long lOut = vFiles.end() - itOut;
     vFiles.erase(itOut, vFiles.end());
     return lFiles - lOut;

@@ -125,15 +125,16 @@ bool CLoopPlaybackFXMarkers::FindHit(long long llFrame) const
 
 void CLoopPlaybackFXMarkers::InvalidateMarkerArray()
 {
-    // For each position the cache takes 64 KB a channel, and a small file may have any number of markers. Behind the
-    // last cached one, jumps wait for the disk.
-    const size_t uMostCached = size_t(2048 / std::max(m_pIO ? m_pIO->GetNumChannels() : 1L, 1L));
+    // For each position the cache takes 64 KB a channel, and a small file may have any number of markers. So behind the
+    // first thousand or two, close ones share the sound around a position.
+    constexpr long long kClose = 8192; // frames: half of that sound
+    const size_t uOwn = size_t(2048 / std::max(m_pIO ? m_pIO->GetNumChannels() : 1L, 1L));
     std::vector<long long> vPositions;
     auto pTimes = std::make_unique<TTimes>();
     for (AudioFileMarker& marker : m_vMarkers) {
         if (m_pCache && !marker.isHit) // not for previews
             marker.isHit = FindHit(marker.framePosition);
-        if (vPositions.size() < uMostCached)
+        if (vPositions.size() < uOwn || marker.framePosition - vPositions.back() >= kClose)
             vPositions.push_back(marker.framePosition);
         pTimes->push_back({ marker.beatPosition, marker.secondsPosition,
                             marker.isHit.value_or(false) ? double(marker.framePosition) : -1.0 });

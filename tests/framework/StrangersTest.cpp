@@ -7,6 +7,7 @@
 #include "instruments/larkspur/HarmonicSpectra.h"
 #include "loops/LoopPlaybackFXMarkers.h"
 #include "loops/MarkerCache.h"
+#include "loops/RAMPlayer.h"
 #include "midi/scriptedinstrument/MidiGenericScriptedInstrumentShell.h"
 #include "platform/FileTools.h"
 #include "quasar/shell/EntryPoints.h"
@@ -111,14 +112,15 @@ bool LimitsModifiers()
     return std::any_of(vOut.begin(), vOut.end(), [](auto const& e) { return e.Kind() == 0x90; }); // else too many came
 }
 
-// The whole file has a second of sound, but the sound around all of its markers would take gigabytes
+// The whole file has a second of sound, but the sound around each of its markers would take gigabytes. Jumps to the
+// last one don't wait for the disk all the same.
 bool LimitsMarkers()
 {
     constexpr int kMarkers = 40000;
     const TTempSoundFile file({});
     CAudioFileIO io;
     io.CreateAndOpenChannels(file.m_Ref, 1, 16, 48000, kAudioFileTypeAIFF);
-    io.Write(std::vector<float>(48000).data(), 0, 48000);
+    io.Write(std::vector<float>(48000, 0.5f).data(), 0, 48000);
     std::string sMarks = { char(kMarkers >> 8), char(kMarkers & 255) };
     for (int i = 1; i <= kMarkers; ++i)
         sMarks += { char(i >> 8), char(i), 0, 0, char(i >> 8), char(i), 1, 'x' };
@@ -133,6 +135,12 @@ bool LimitsMarkers()
     rusage after;
     getrusage(RUSAGE_SELF, &after);
     CHECK(after.ru_maxrss - before.ru_maxrss < 1000000); // KB
+    CRAMPlayer disk(1, 48000, 48000.0);                  // silent
+    cache.setDiscStream(&disk);
+    cache.commitDiscStream();
+    float f = 0.0f, *pTo = &f;
+    cache.read(&pTo, 1, kMarkers, 1);
+    CHECK(f == 0.5f);
     return markers.GetNumberOfMarkers() == kMarkers + 1; // with the start
 }
 

@@ -117,6 +117,12 @@ TEST_CASE("Scripts change what comes in")
           { { 0x90, 60, 9 } },
           "10:91,60,9 ",
           "RangeError: Out of memory line:0" },
+        { "how far an array may grow is read once",
+          "function HandleMIDI(e) { var n = 0; var most = { get maxByteLength() { return n++ ? 1e9 : 8; } }; "
+          "e.pitch = new ArrayBuffer(8, most).maxByteLength; e.send(); }",
+          { { 0x90, 60, 9 } },
+          "10:91,8,9 ",
+          "" },
         { "names of notes and controllers",
           "function HandleMIDI(e) { Trace(String(e)); }",
           { { 0xB0, 64, 127 } },

@@ -317,11 +317,14 @@ char const* const kScriptPrelude = R"(
         var size = plain.BYTES_PER_ELEMENT || 1;
         global[name] = plain.prototype.constructor = new Proxy(plain, { construct: function(type, values, made) {
             try {
-                var first = values[0], options = values[1];
-                if (name == "ArrayBuffer")
-                    first = values[0] = +first; // its size may be an object with a valueOf
+                var first = values[0];
+                if (name == "ArrayBuffer") { // reads its sizes once: the next time, an object may answer more
+                    first = values[0] = +first;
+                    var most = (values[1] || {}).maxByteLength;
+                    values[1] = most === undefined ? most : { maxByteLength: most = +most };
+                    limit(1, most);
+                }
                 limit(size, Object(first) === first ? first.length : first);
-                limit(1, options && options.maxByteLength);
                 return Reflect.construct(type, values, made);
             } catch (error) {
                 if (error instanceof Error)
