@@ -219,7 +219,7 @@ static void FindSound(QuasarLoadManager& loader, QuasarZone& zone, int iSource, 
         const std::string sFound = loader.findAudioFile(sPath, false, false);
         if (!loadZoneAudioData(preset, zone, iSource, sFound, sPath, loader.m_vAssets,
                                { bLoopFromSample && preset.isSamplerOn(iSource), bOldPreset, bOpenPartials }) &&
-            CFileRef(sFound.c_str()).IsFile()) // else the host knows that it is missing
+            CFileRef(sFound.c_str()).Exists()) // else the host knows that it is missing
             loader.addAlert("The sound of " + sFound + " cannot be read");
         zone.setQsaNotSavedYet(false);
     } else if (loadQsa(preset, zone, io, bOpenPartials)) {
