@@ -126,15 +126,17 @@ bool CLoopPlaybackFXMarkers::FindHit(long long llFrame) const
 void CLoopPlaybackFXMarkers::InvalidateMarkerArray()
 {
     // For each position the cache takes 64 KB a channel, and a small file may have any number of markers. So behind the
-    // first thousand or two, close ones share the sound around a position.
+    // first thousand or two, close ones share the sound around a position, and those behind the file's end have none.
     constexpr long long kClose = 8192; // frames: half of that sound
+    const long long llFrames = m_pIO ? m_pIO->GetNumFrames() : 0;
     const size_t uOwn = size_t(2048 / std::max(m_pIO ? m_pIO->GetNumChannels() : 1L, 1L));
     std::vector<long long> vPositions;
     auto pTimes = std::make_unique<TTimes>();
     for (AudioFileMarker& marker : m_vMarkers) {
         if (m_pCache && !marker.isHit) // not for previews
             marker.isHit = FindHit(marker.framePosition);
-        if (vPositions.size() < uOwn || marker.framePosition - vPositions.back() >= kClose)
+        if (vPositions.size() < uOwn ||
+            (marker.framePosition < llFrames && marker.framePosition - vPositions.back() >= kClose))
             vPositions.push_back(marker.framePosition);
         pTimes->push_back({ marker.beatPosition, marker.secondsPosition,
                             marker.isHit.value_or(false) ? double(marker.framePosition) : -1.0 });

@@ -122,8 +122,13 @@ bool LimitsMarkers()
     io.CreateAndOpenChannels(file.m_Ref, 1, 16, 48000, kAudioFileTypeAIFF);
     io.Write(std::vector<float>(48000, 0.5f).data(), 0, 48000);
     std::string sMarks = { char(kMarkers >> 8), char(kMarkers & 255) };
-    for (int i = 1; i <= kMarkers; ++i)
-        sMarks += { char(i >> 8), char(i), 0, 0, char(i >> 8), char(i), 1, 'x' };
+    for (int i = 1; i <= kMarkers; ++i) {
+        const char cHigh = char(i >> 8), cLow = char(i);
+        if (i % 2) // lies far behind the end
+            sMarks += { cHigh, cLow, cHigh, cLow, 0, 0, 1, 'x' };
+        else
+            sMarks += { cHigh, cLow, 0, 0, cHigh, cLow, 1, 'x' };
+    }
     io.AddChunk(0x4D41524B, sMarks.data(), long(sMarks.size()), false); // MARK
     io.Close();
     io.Open(file.m_Ref, 0);
