@@ -26,14 +26,16 @@ struct CAudioFileIO::TDecoder
     long ReadThere(float* pTo, long lStart, long lFrames);
     long ReadOn(float* pTo, long lFrames);
     void Take(std::unique_ptr<CMP3Frames> pFrames);
-    void GoTo(long lFrame) { m_lNext = long(sf_seek(m_pFile, lFrame, SEEK_SET)); }
+    void GoTo(long lFrame);
+    void NoteError() { m_bDriveFails = m_bDriveFails || sf_error(m_pFile) == SF_ERR_SYSTEM; }
 
     CFileRef m_Ref;
     std::unique_ptr<CMP3Frames> m_pFrames; // for an MP3 that libsndfile alone doesn't read completely
     SNDFILE* m_pFile = nullptr;
     SF_INFO m_Info = {};
     CFileChannels m_Channels;
-    long m_lNext = 0; // the next frame that m_pFile reads; -1: not known
+    long m_lNext = 0;           // the next frame that m_pFile reads; -1: not known
+    bool m_bDriveFails = false; // during the last Read: also a seek may read, and the next call forgets its error
     std::mutex m_Mutex;
 };
 
@@ -47,9 +49,16 @@ static long LeadOf(SF_INFO const& info)
     return (info.format & SF_FORMAT_SUBMASK) == SF_FORMAT_VORBIS ? 50000 : 0;
 }
 
+void CAudioFileIO::TDecoder::GoTo(long lFrame)
+{
+    m_lNext = long(sf_seek(m_pFile, lFrame, SEEK_SET));
+    NoteError();
+}
+
 long CAudioFileIO::TDecoder::ReadOn(float* pTo, long lFrames)
 {
     const long lDone = std::max(long(sf_readf_float(m_pFile, pTo, lFrames)), 0L);
+    NoteError();
     m_lNext = lDone == lFrames ? m_lNext + lDone : -1; // an error may have lost more frames
     return lDone;
 }
@@ -74,8 +83,9 @@ long CAudioFileIO::TDecoder::ReadThere(float* pTo, long lStart, long lFrames)
 
 long CAudioFileIO::TDecoder::Read(float* pTo, long lStart, long lFrames)
 {
+    m_bDriveFails = false;
     const long lDone = ReadThere(pTo, lStart, lFrames);
-    if (lDone == lFrames || !IsMP3(m_Info) || m_pFrames)
+    if (lDone == lFrames || m_bDriveFails || !IsMP3(m_Info) || m_pFrames)
         return lDone;
     Take(std::make_unique<CMP3Frames>(m_Ref)); // the file is damaged, or ends early
     return ReadThere(pTo, lStart, lFrames);
@@ -281,7 +291,7 @@ short CAudioFileIO::Read(float* pTo, long lStart, long lFrames)
         const std::lock_guard<std::mutex> lock(m_pDecoder->m_Mutex);
         if (lLeft > 0) {
             lDone = m_pDecoder->Read(pTo, lStart, lLeft);
-            if (sf_error(m_pDecoder->m_pFile) == SF_ERR_SYSTEM) // some formats sound like noise from there on
+            if (m_pDecoder->m_bDriveFails) // some formats sound like noise from there on
                 return kDriveFails;
         }
         m_pDecoder->m_Channels.Arrange(pTo, lDone);

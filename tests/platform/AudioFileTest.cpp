@@ -367,6 +367,8 @@ TEST_CASE("Sound files: a drive that fails isn't taken for a damaged file, which
         };
         s_lDriveFails = long(uBytes / 2);
         CHECK(!hasSound(failing));
+        std::vector<float> vLate(1000);
+        CHECK(failing.Read(vLate.data(), 400000, 1000) != 0); // some formats read this by the seek alone
         s_lDriveFails = kNeverFails;
         std::filesystem::resize_file(file.m_sPath, uBytes / 2);
         CHECK(hasSound(damaged));
