@@ -240,13 +240,13 @@ void CGrotto::RunTrains(long lInput, long lFrames)
         std::fill_n(pOut, n, 0.0f);
         for (long k = 0; k < m_Now.m_lTrains; ++k) {
             const TTrain& train = m_Now.m_aTrains[k];
+            const float* apCorners[kCorners]; // first, because g++ would look for them again in each frame
+            for (long j = 0; j < kCorners; ++j)
+                apCorners[j] = m_aInputs[lInput].Read(uNow, train.m_aAt[j]);
             float aSum[CReverbLine<float>::kMaxFrames] = {};
-            for (long j = 0; j < kCorners; ++j) {
-                const float* const p = m_aInputs[lInput].Read(uNow, train.m_aAt[j]);
-                const float fGain = train.m_aGain[j];
-                for (long i = 0; i < n; ++i)
-                    aSum[i] += fGain * p[i];
-            }
+            for (long i = 0; i < n; ++i)
+                for (long j = 0; j < kCorners; ++j)
+                    aSum[i] += train.m_aGain[j] * apCorners[j][i];
             CReverbLine<float>&first = m_aaFirst[lInput][k], &second = m_aaSecond[lInput][k];
             const float* const pFirst = first.Read(uNow, m_aDistances[k]);
             for (long i = 0; i < n; ++i)
