@@ -292,8 +292,8 @@ private:
     bool m_bPreview = false, m_bImportMode = false;
     CFileRef m_Bank;
 
-    long m_lEdits = 0;
-    bool m_bUpdatesIO = false;
+    TShared<long> m_lEdits{ 0 };
+    TShared<bool> m_bUpdatesIO{ false };
     TShared<bool> m_bLoads{ false }, m_bRequested{ true }, m_bRouted{ false }, m_bTellsLayout{ false },
         m_bBuilds{ false };
     TShared<bool> m_bPassThrough{ false };
