@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstring>
 #include <stdexcept>
+#include <utility>
 
 inline namespace vxdsp {
 
@@ -302,12 +303,21 @@ void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, EventSource eSou
 {
     CtrlSetFaderPosition(l, lPosition, CCTRLController::kModeHost, eSource);
 }
+
+// Whether this thread plays automation. Parameters that follow the automated one are then reported as automated, too,
+// so that no host records them.
+static thread_local bool s_bAutomates = false;
+
 void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, long lMode, EventSource eSource)
 {
     CCTRLController* p = ControllerAt(l);
-    if (CtrlIsHostAccessible(p) && !p->CheckFlag(CCTRLController::kFlagFixed))
-        p->SetFaderPosition(lPosition, lMode, nullptr, -1, eSource, false);
+    if (!CtrlIsHostAccessible(p) || p->CheckFlag(CCTRLController::kFlagFixed))
+        return;
+    const bool bBefore = std::exchange(s_bAutomates, s_bAutomates || eSource == kSourceAutomation);
+    p->SetFaderPosition(lPosition, lMode, nullptr, -1, eSource, false);
+    s_bAutomates = bBefore;
 }
+
 bool CPlugInShell::CtrlSetValue(long l, float fValue)
 {
     CCTRLController* p = ControllerAt(l);
@@ -441,6 +451,8 @@ void CPlugInShell::AutomationCallback(long lIndex, TAutoCallbackHint eHint, long
         m_bSettingChangedPending = true; // told at the end of SetSettings
         return;
     }
+    if (s_bAutomates && eHint == kHintChanged)
+        eSource = kSourceAutomation;
     TellHost([=, this] { m_pHost->NotifyAutomation(lIndex, eHint, lValue, eSource); });
 }
 

@@ -103,9 +103,10 @@ private:
     bool m_bAny;
 };
 
-// Switches tempo-synced parameters between free values (position 0) and note values. They keep their time or rate; but
-// a position that automation sends together with the switch is meant for the new scale. Settings need the switch before
-// its parameters: if its index is higher than theirs, GetSyncCtrlIDs has to name it.
+// Switches tempo-synced parameters between free values (position 0) and note values. They keep their time or rate, as
+// nearly as the new scale has it, and have the old value again when they are switched back. But a position that
+// automation sends together with the switch is meant for the new scale. Settings need the switch before its parameters:
+// if its index is higher than theirs, GetSyncCtrlIDs has to name it.
 class CDEPHandlePolySync : public CDEPDependency
 {
 public:

@@ -14,13 +14,13 @@ template <class TFree> float TSynced<TFree>::Converted(float f, CNoteValues::TTe
     return m_bSynced ? m_Notes.FromFree(f, pUnit, tempo) : m_Notes.ToFree(f, pUnit, tempo);
 }
 
-template <class TFree> void TSynced<TFree>::TakePreset(float fLeft)
+template <class TFree> void TSynced<TFree>::TakePreset(float fBefore)
 {
     CNoteValues::TTempo tempo;
     if (!CNoteValues::GetTempo(*this->GetDelegate(), tempo))
         return;
-    const float fMade = Converted(fLeft, tempo);
-    m_fLeftPreset = fLeft;
+    const float fMade = Converted(fBefore, tempo);
+    m_fPresetBefore = fBefore;
     m_fMadePreset = fMade;
     this->SetPresetValue(fMade);
 }
@@ -32,18 +32,20 @@ template <class TFree> void TSynced<TFree>::SetFreePreset(float fPreset)
 
 template <class TFree> void TSynced<TFree>::Switch(bool bSynced, bool bConvert)
 {
-    const float fValue = this->GetValue(), fPreset = this->GetPresetValue();
+    const float fValue = this->GetValue(), fPreset = this->GetPresetValue(), fBefore = m_fValueBefore.Exchange(NAN);
     m_bSynced = bSynced;
     this->InvalidateValue();
     this->GetDelegate()->AutomationCallback(this->GetIndex(), kHintDescriptionsChanged, -1, kSourceLibrary);
     CNoteValues::TTempo tempo;
-    if (bConvert && CNoteValues::GetTempo(*this->GetDelegate(), tempo))
-        this->SetValue(Converted(fValue, tempo), CCTRLController::kModeHostText);
+    if (bConvert && CNoteValues::GetTempo(*this->GetDelegate(), tempo)) {
+        this->SetValue(std::isnan(fBefore) ? Converted(fValue, tempo) : fBefore, CCTRLController::kModeHostText);
+        m_fValueBefore = fValue;
+    }
     if (fPreset != m_fMadePreset) { // the first switch, or somebody has set another default since
         TakePreset(fPreset);
         return;
     }
-    m_fMadePreset = m_fLeftPreset.Exchange(fPreset);
+    m_fMadePreset = m_fPresetBefore.Exchange(fPreset);
     this->SetPresetValue(m_fMadePreset);
 }
 

@@ -25,6 +25,13 @@ public:
     // 0 free, 1 a bar or more, 2 less
     virtual long GetValueType(float fValue) const { return !m_bSynced ? 0 : fValue < GetBarValue() ? 2 : 1; }
     void SetFreePreset(float fPreset); // in the unit of the free scale, whichever is in use
+    using TFree::SetFaderPosition;
+    void SetFaderPosition(long lPosition, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource,
+                          bool bFlag) override
+    {
+        m_fValueBefore = NAN;
+        TFree::SetFaderPosition(lPosition, lMode, pSender, lCause, eSource, bFlag);
+    }
 
 protected:
     template <class... TArgs>
@@ -34,13 +41,14 @@ protected:
 
 private:
     float Converted(float fValue, CNoteValues::TTempo const& tempo) const; // into the unit in use
-    void TakePreset(float fLeft);
+    void TakePreset(float fBefore);
 
     CNoteValues m_Notes;
     TShared<bool> m_bSynced;
     // The default on the scale that was left, and what it was converted to. Switching back restores the first, even at
     // another tempo.
-    TShared<float> m_fLeftPreset{ 0.0f }, m_fMadePreset{ NAN };
+    TShared<float> m_fPresetBefore{ 0.0f }, m_fMadePreset{ NAN };
+    TShared<float> m_fValueBefore{ NAN }; // the same for the value, until somebody sets another
 };
 
 // Forwards all conversions to another parameter

@@ -183,6 +183,8 @@ TEST_CASE("A time that is automated together with its switch has the position th
         t->CtrlSetFaderPosition(R::kButton, 0, kSourceAutomation);
         CHECK(t.Pos(R::kTime) == lHalfSecond);
     }
+    for (CTestHost::TReport const& report : t.m_Host.m_vReports) // hosts record no time that only follows the switch
+        CHECK((report.m_eHint != kHintChanged || report.m_eSource == kSourceAutomation));
 }
 
 TEST_CASE("Parameters are disabled while all, or any, of the others stand where they should")

@@ -84,6 +84,23 @@ TEST_CASE("A default comes back from the note values as it was, at any tempo, un
     ResetTransportState();
 }
 
+TEST_CASE("A time comes back from the note values as it was, and its note from there, unless another was set")
+{
+    CRecorder recorder;
+    const auto pCtrl = MakePolySync(recorder, "ms", 0.0f, 5000.0f, false, false);
+    SetTempo(120.0, 4, 4);
+    pCtrl->SetValue(110.0f);
+    for (const bool bSynced : { true, false, true }) {
+        pCtrl->SetSync(bSynced, true);
+        CHECK(pCtrl->GetValue() == (bSynced ? 0.0625f : 110.0f));
+        SetTempo(60.0, 4, 4);
+    }
+    pCtrl->SetValue(pCtrl->GetValue()); // somebody means this note
+    pCtrl->SetSync(false, true);
+    CHECK(pCtrl->GetValue() == 250.0f);
+    ResetTransportState();
+}
+
 TEST_CASE(
     "Note values: every entry finds its way back, forwards and backwards; a wrapped parameter keeps its own scale")
 {

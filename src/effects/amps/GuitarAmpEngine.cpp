@@ -144,19 +144,16 @@ void CGuitarAmpEngine::Run(CGen& node, float* const* ppBuffers)
 
 void CGuitarAmpEngine::RunEffect(const TProcessInfo& info)
 {
-    if (m_bFollowsSong) {
-        long lSync;
-        if (m_Song.Process(m_lPosition, info.m_lFrames, lSync))
-            m_Effect.SetRate(m_Song.GetPeriodRate());
-        if (lSync >= 0)
-            m_Effect.SetSyncPoint(lSync, false);
-    }
+    if (m_bFollowsSong && m_Song.Process(m_lPosition, info.m_lFrames))
+        m_Effect.SetRate(m_Song.GetPeriodRate());
     const bool bRested = m_EffectShare.Value() == 0.0f;
     const TRamp share = m_EffectShare.To(m_afParams[kEffect] != 0.0f, info.m_lFrames);
     if (share.Is(0.0f))
         return;
     if (bRested)
         m_Effect.Reset();
+    if (m_bFollowsSong)
+        m_Effect.FollowPhase(m_Song.GetBlockPhase());
     for (long c = 0; c < m_lNumOutputs; ++c) {
         m_Effect.SetInput(c, info.m_ppOutputs[c]);
         m_Effect.SetOutput(c, m_aEffect[c].data());

@@ -24,6 +24,21 @@ static double PeriodOfNote(int iNote, CNoteValues::TTempo const& tempo) // secon
            (bBars ? tempo.dBarMs * double(fDivisor) : tempo.dFourFourMs * double(fMultiplier) / double(fDivisor));
 }
 
+// Hertz into the nearest note value, or a note value into Hertz
+static float Converted(float fRate, CNoteValues::TTempo const& tempo)
+{
+    if (fRate < 0.0f)
+        return float(1.0 / PeriodOfNote(int(-fRate), tempo));
+    int iNearest = 35;
+    double dNearest = 1e10;
+    for (int i = 1; i < 35; ++i)
+        if (const double d = std::abs(PeriodOfNote(i, tempo) - 1.0 / double(fRate)); d < dNearest) {
+            dNearest = d;
+            iNearest = i;
+        }
+    return -float(iNearest);
+}
+
 void CDEPTranslateSync::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
     C *const pSwitch = Watched(kSwitch), *const pRate = Watched(kRate);
@@ -31,6 +46,7 @@ void CDEPTranslateSync::UpdateRequest(long lIndex, long lPosition, long lMode, E
         return;
     const float fRate = pRate->GetValue();
     if (IsWatched(kRate, lIndex)) {
+        m_fRateBefore = 0.0f;
         pSwitch->SetFaderPosition(fRate <= 0.0f, lMode, this, lIndex, eSource, false);
         return;
     }
@@ -40,22 +56,8 @@ void CDEPTranslateSync::UpdateRequest(long lIndex, long lPosition, long lMode, E
     const bool bOn = lPosition != 0;
     if (!IsWatched(kSwitch, lIndex) || bOn == (fRate < 0.0f) || !CNoteValues::GetTempo(*pRate->GetDelegate(), tempo))
         return;
-    float fNew;
-    if (bOn) {
-        int iNearest = 35;
-        double dNearest = 1e10;
-        for (int i = 1; i < 35; ++i)
-            if (const double d = std::abs(PeriodOfNote(i, tempo) - 1.0 / double(fRate)); d < dNearest) {
-                dNearest = d;
-                iNearest = i;
-            }
-        fNew = -float(iNearest);
-    } else if (fRate < 0.0f) {
-        fNew = float(1.0 / PeriodOfNote(int(-fRate), tempo));
-    } else {
-        return;
-    }
-    pRate->SetValue(fNew, lMode, this, lIndex, eSource);
+    const float fBefore = m_fRateBefore.Exchange(fRate);
+    pRate->SetValue(fBefore != 0.0f ? fBefore : Converted(fRate, tempo), lMode, this, lIndex, eSource);
 }
 
 bool CDEPTranslateSync::MouseRequest(long lIndex, bool bDown)

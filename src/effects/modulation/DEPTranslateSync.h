@@ -1,10 +1,11 @@
 #pragma once
 #include "params/DEPDependency.h"
+#include "platform/Shared.h"
 
 inline namespace vxdsp {
 
 // A switch beside an LFO rate that is either in Hertz or a note value (CCTRLSyncLfo). The switch shows which of the two
-// is set; turning it converts the rate into the nearest value of the other kind.
+// is set; turning it converts the rate into the nearest value of the other kind. Turning it back restores the rate.
 class CDEPTranslateSync final : public CDEPDependency
 {
 public:
@@ -14,5 +15,6 @@ public:
 
 private:
     enum { kSwitch, kRate };
+    TShared<float> m_fRateBefore{ 0.0f }; // the rate that was converted, until somebody sets another; 0: none
 };
 }

@@ -113,16 +113,13 @@ void CVibratoTremolo::SetLfoPhaseOffset(long lChannel, float fCycles)
         m_vChannels[lChannel].m_fPhaseOffset = fCycles;
 }
 
-void CVibratoTremolo::SetSyncPoint(long lFrame, bool bRecorded)
-{
-    for (TChannel& channel : m_vChannels)
-        channel.m_Lfo.SetSyncPoint(lFrame, bRecorded);
-}
-
 void CVibratoTremolo::FollowPhase(float fPhase) // the other channels follow the first
 {
-    if (!m_vChannels.empty())
-        m_vChannels[0].m_Lfo.FollowPhase(fPhase);
+    if (m_vChannels.empty())
+        return;
+    CPolyLfo& lfo = m_vChannels[0].m_Lfo;
+    m_bJumps = std::abs(std::remainder(fPhase - lfo.GetPhase(), 1.0f)) > 0.001f; // more than rounding
+    lfo.FollowPhase(fPhase);
 }
 
 void CVibratoTremolo::TickleMemory()
@@ -147,6 +144,7 @@ void CVibratoTremolo::Reset()
         channel.m_Lfo.Reset();
         channel.m_Lfo.SetModulation(0, nullptr);
         channel.m_fSmoothed = 0.0f;
+        channel.m_Glide.Reset();
     }
     m_Speed.Reset();
     m_vSpeed.Clear();
@@ -169,14 +167,17 @@ void CVibratoTremolo::RunLfos(long lFrames)
             channel.m_Lfo.SetSyncPhase(fOffset - std::floor(fOffset));
         }
         channel.m_Lfo.Process();
-        if (m_fSmoothing == 1.0f)
+        if (m_fSmoothing == 1.0f) {
+            channel.m_Glide.Run(channel.m_vLfo.data(), 1, lFrames, m_bJumps);
             continue;
+        }
         const float fWeight = m_fSmoothing;
         float f = m_bStarts ? channel.m_vLfo[0] : channel.m_fSmoothed;
         for (long i = 0; i < lFrames; ++i)
             channel.m_vLfo[i] = f += fWeight * (channel.m_vLfo[i] - f);
         channel.m_fSmoothed = f;
     }
+    m_bJumps = false;
 }
 
 // Renders one model into m_vPart; kNumModels: the unchanged sound

@@ -1,6 +1,7 @@
 #pragma once
 #include "dsp/filters/BiquadChain.h"
 #include "dsp/glide/Glide.h"
+#include "dsp/oscillators/modulation/LfoGlide.h"
 #include "dsp/oscillators/modulation/PolyLfo.h"
 #include "framework/Source.h"
 
@@ -37,18 +38,19 @@ public:
     void SetLfoAsymmetry(float fAsymmetry);
     void SetLfoSmoothing(float f) { m_fLfoSmoothing = f; } // counts from the next rate on
     void SetLfoPhaseOffset(long lChannel, float fCycles);
-    void SetSyncPoint(long lFrame, bool bRecorded); // see CPolyLfo
-    void FollowPhase(float fPhase);                 // the next block starts at this phase, 0 to 1
+    void FollowPhase(float fPhase); // the next block starts at this phase, 0 to 1
     void TickleMemory();
 
 private:
     static constexpr long kMaxChannels = 2;
     struct TChannel
     {
-        explicit TChannel(CProcData& procData) : m_Lfo(procData, false) {}
+        explicit TChannel(CProcData& procData) : m_Lfo(procData, false), m_Glide(CGlide::Frames(20.0f, procData.m_fFs))
+        {}
         CPolyLfo m_Lfo;
         CAlignedBuffer<float> m_vLfo, m_aavPath[2][2]; // m_aavPath: outputs of the networks
         float *m_pInput = m_pNullBuf, *m_pOutput = nullptr;
+        CLfoGlide m_Glide; // of an LFO without smoothing
         float m_fSmoothed = 0.0f, m_fPhaseOffset = 0.0f;
     };
     void RunLfos(long lFrames);
@@ -62,6 +64,6 @@ private:
     long m_lModel = kTremolo;
     float m_fDepth = 0.0f, m_fSmoothing = 1.0f, m_fLfoSmoothing = 0.0f;
     CGlide m_DepthGlide, m_aShare[kNumModels + 1]; // shares of each model and, while idle, of the unchanged sound
-    bool m_bBypassAtZeroDepth = false, m_bStarts = true, m_bIdle = false;
+    bool m_bBypassAtZeroDepth = false, m_bStarts = true, m_bIdle = false, m_bJumps = false;
 };
 }

@@ -233,6 +233,7 @@ CClavinet::CClavinet(float fFs, long lOutputs, CBasicFXHost* pHost)
         p->SetParameter(kSmoothTime, 52.1f);
         p->SetParameter(kUnlinkLfos, 0.0f);
         p->SetParameter(kPhaseSpread, bFlanger ? 90.0f : 180.0f);
+        p->SetLfoSyncPhase(0, 0.0f, 1, -1); // a synced sweep turns on the beat
     }
 }
 

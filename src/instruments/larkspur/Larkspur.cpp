@@ -1,6 +1,7 @@
 #include "instruments/larkspur/Larkspur.h"
 #include "dsp/Units.h"
 #include <algorithm>
+#include <cmath>
 
 inline namespace vxdsp {
 
@@ -61,23 +62,23 @@ void CLarkspur::SetVoices(long lVoices, long lUnison)
 
 long CLarkspur::OnProcess(TProcessInfo* pInfo)
 {
-    bool bNewRates = false;
-    const bool bJumped =
-        std::exchange(m_lExpectedPosition, pInfo->m_lPosition + pInfo->m_lFrames) != pInfo->m_lPosition;
     for (auto [iLfo, bSynced] : { std::pair(0, m_Settings.m_Lfo.m_bSynced), { 1, m_Settings.m_Vibrato.m_bSynced } }) {
         if (!bSynced)
             continue;
+        CTimeSync& song = m_aSync[iLfo];
         long lSync = -1;
-        if (m_aSync[iLfo].Process(pInfo->m_lPosition, pInfo->m_lFrames, lSync)) {
-            m_afRates[iLfo] = m_aSync[iLfo].GetPeriodRate();
-            bNewRates = true;
+        if (song.Process(pInfo->m_lPosition, pInfo->m_lFrames, lSync)) {
+            m_afRates[iLfo] = song.GetPeriodRate();
+            SetRates();
         }
-        if (bJumped && lSync < 0) // the period that the song is in has begun before
-            lSync = std::min(-long(m_aSync[iLfo].GetBlockPhase() * m_fFs / m_aSync[iLfo].GetPeriodRate()), -2L);
-        Backplane().SetLfoSync(iLfo, lSync);
+        // After a jump of the song, or with another note value, the LFO is somewhere else at once
+        const float fPhase = song.GetBlockPhase(), fStep = song.GetPeriodRate() / m_fFs;
+        const float fExpected = std::exchange(m_afNextPhases[iLfo], fPhase + fStep * float(pInfo->m_lFrames));
+        const bool bJumps = std::abs(std::remainder(fPhase - fExpected, 1.0f)) > 0.001f; // more than rounding
+        if (bJumps && lSync != 0) // the period that the song is in has begun before
+            lSync = std::min(-long(fPhase / fStep), -2L);
+        Backplane().SetLfoSync(iLfo, lSync, bJumps);
     }
-    if (bNewRates)
-        SetRates();
     return CSynth::OnProcess(pInfo);
 }
 }

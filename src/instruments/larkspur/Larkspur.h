@@ -37,6 +37,6 @@ private:
     CLarkspurFX m_FX;
     CTimeSync m_aSync[2]; // LFO and vibrato
     float m_afRates[2] = { 1.0f, 1.0f };
-    long m_lExpectedPosition = 0; // of the next block, unless the song jumps
+    float m_afNextPhases[2] = {}; // of the next block, unless they jump
 };
 }

@@ -316,6 +316,7 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
     }
     for (long& l : m_alSync)
         l = l >= lFrames ? l - lFrames : -1;
+    std::fill_n(m_abJumps, 2, false);
     m_Common.End(m_pProcData);
 }
 
@@ -396,6 +397,11 @@ bool CLarkspurBackplane::Begin(TGroup const& group)
         MakeRows(group);
     group.Run([](V& v) -> ICGen& { return v.m_Lfo; });
     group.Run([](V& v) -> ICGen& { return v.m_Vibrato; });
+    for (long k = 0; k < group.m_lCount; ++k) {
+        V& voice = *group.m_apVoices[k];
+        voice.m_LfoGlide.Run(m_Lines[L::kLfo] + k, 4, lBlocks, m_abJumps[0]);
+        voice.m_VibratoGlide.Run(m_Lines[L::kVibrato] + k, 4, lBlocks, m_abJumps[1]);
+    }
     if (!bRests) {
         group.Run([](V& v) -> ICGen& { return v.m_FilterEnv; });
         group.Run([](V& v) -> ICGen& { return v.m_Amp; });

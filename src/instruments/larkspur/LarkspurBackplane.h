@@ -22,8 +22,13 @@ public:
             p->m_bNewSound = true;
     }
     void SetLfoRates(float fLfo, float fVibrato); // Hz
-    // lFrame: frames until a synced period begins; -1: none does; below: it began so many frames ago
-    void SetLfoSync(long lLfo, long lFrame) { m_alSync[lLfo] = lFrame; }
+    // lFrame: frames until a synced period begins; -1: none does; below: it began so many frames ago. bJumps: the LFO
+    // wasn't on its way there
+    void SetLfoSync(long lLfo, long lFrame, bool bJumps)
+    {
+        m_alSync[lLfo] = lFrame;
+        m_abJumps[lLfo] = bJumps;
+    }
     void SetWavetable(CDigiOscWavetable* pTable);                  // any thread
     float GetLfoValue(long lLfo) const { return m_afShown[lLfo]; } // 0 LFO, 1 vibrato: of the last note
 
@@ -121,6 +126,7 @@ private:
     TShared<long> m_lOldTables{ 0 }; // voices below this number may still hold an old table
     float m_afRates[2] = { 1.0f, 1.0f };
     long m_alSync[2] = { -1, -1 };
+    bool m_abJumps[2] = {};
     float m_fBrightness = 0.5f;             // of controller 74
     CLarkspurLines m_Lines, m_WaitingLines; // the latter for a group that waits to be filtered with the next one
     TGroup m_Waiting{};                     // without voices: no group waits

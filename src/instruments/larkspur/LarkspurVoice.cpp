@@ -253,6 +253,8 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
     m_FilterEnv.Start();
     m_Lfo.Start();
     m_Vibrato.Start();
+    m_LfoGlide.Reset();
+    m_VibratoGlide.Reset();
     if (bGoesOn)
         return;
     m_fLeft = m_fRight = 0.0f;

@@ -6,6 +6,7 @@
 #include "dsp/oscillators/NoiseGen.h"
 #include "dsp/oscillators/SineOsc.h"
 #include "dsp/oscillators/envelopes/ADSRrc.h"
+#include "dsp/oscillators/modulation/LfoGlide.h"
 #include "dsp/oscillators/modulation/PolyLfo.h"
 #include "dsp/synthfilters/FourPoleTV.h"
 #include "dsp/synthfilters/MMFilterType.h"
@@ -110,6 +111,7 @@ public:
     bool m_bNewSound = false; // its phases begin anew with the next note from silence
 
     CPolyLfo m_Lfo, m_Vibrato;
+    CLfoGlide m_LfoGlide{ 50 }, m_VibratoGlide{ 50 }; // 20 ms
     CADSRrcFRAttack m_Amp;
     CADSRrc m_FilterEnv;
     CBlitOsc m_Osc1, m_Osc2;

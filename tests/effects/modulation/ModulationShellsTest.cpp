@@ -4,6 +4,7 @@
 #include <doctest/doctest.h>
 
 // Parameters, by the numbers that songs store
+enum : int { kAmpEffect = 24, kAmpSync = 27, kAmpSpeed, kOldAmpEffect = 29, kOldAmpSync = 32, kOldAmpSpeed };
 enum : int { kChorusMix = 1, kChorusDMode = 4 };
 enum : int { kDelayRate1L = 4, kDelayPhase = 11, kDelayRate1R = 15, kDelayStereo = 17 };
 enum : int { kFlangerIntensity = 2, kFlangerRate, kFlangerRateSync = 5, kFlangerPhaseMode, kFlangerRandomSeed };
@@ -23,6 +24,8 @@ enum : int { kTremoloRate = 2, kTremoloSync = 9 };
 CPlugInShell* NewInstanceCChorusShell();
 CPlugInShell* NewInstanceCFlangerShell();
 CPlugInShell* NewInstanceCFrequencyShifterShell();
+CPlugInShell* NewInstanceCGuitarAmp2Shell();
+CPlugInShell* NewInstanceCGuitarAmpShell();
 CPlugInShell* NewInstanceCModulationDelayShell();
 CPlugInShell* NewInstanceCModulationModelerShell();
 CPlugInShell* NewInstanceCPhaserShell();
@@ -79,6 +82,8 @@ TEST_CASE("Modulation in time with the song sounds the same wherever the song st
             { kShifterLfoSync, 1 },
             { kShifterLfoRate, 0.25f },
             { kShifterLfoSmoothing, 1 } } },
+        { "amp", NewInstanceCGuitarAmp2Shell, { { kAmpEffect, 1 }, { kAmpSync, 1 }, { kAmpSpeed, 1 } } },
+        { "older amp", NewInstanceCGuitarAmpShell, { { kOldAmpEffect, 1 }, { kOldAmpSync, 1 }, { kOldAmpSpeed, 2 } } },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
@@ -144,6 +149,11 @@ TEST_CASE("Tremolo: the sync switch turns rates into note values and back")
     CHECK(tremolo->CtrlValue(kTremoloRate) == -14.0f); // 1/4
     tremolo->CtrlSetValue(kTremoloSync, 0.0f);
     CHECK(tremolo->CtrlValue(kTremoloRate) == doctest::Approx(2.0f).epsilon(0.02));
+    tremolo->CtrlSetValue(kTremoloRate, 2.2f);
+    const float fRate = tremolo->CtrlValue(kTremoloRate);
+    for (float fSync : { 1.0f, 0.0f })
+        tremolo->CtrlSetValue(kTremoloSync, fSync);
+    CHECK(tremolo->CtrlValue(kTremoloRate) == fRate); // the switch was only tried
 
     // Settings bring what fits together, also a rate of 0
     for (const float fRate : { 0.0f, -14.0f, 2.0f }) {

@@ -145,3 +145,23 @@ TEST_CASE("Tremolo of amplifiers: levels, and phases that the vibrato fades betw
         CHECK((c.m_lModel ? dTurn > double(c.m_fTurn) : dTurn < 0.05 || c.m_fDepth == 1.0f));
     }
 }
+
+TEST_CASE("Tremolo of amplifiers: follows a song that jumps, without a click")
+{
+    CProcData data(512, 48000.0f, 0.001f);
+    CVibratoTremolo node(data, 1);
+    node.SetDepth(1.0f);
+    node.SetRate(1.0f);
+    std::vector<float> v(24000, 1.0f);
+    for (size_t i = 0; i < v.size(); i += 480) {
+        if (i == 12000)
+            node.FollowPhase(0.75f); // from loud to silent
+        data.BeginBlock(480);
+        node.SetInput(0, &v[i]);
+        node.SetOutput(0, &v[i]);
+        node.Process();
+    }
+    CHECK(v[11999] > 0.95f);
+    CHECK(v[13200] < 0.05f);
+    CHECK(LargestJump(v) < 0.002f);
+}

@@ -265,6 +265,27 @@ TEST_CASE("Clavinet and electric piano: a synced phaser that has rested is where
     }
 }
 
+TEST_CASE("Clavinet: a synced sweep turns on the beat")
+{
+    for (float fMode : { 1.0f, 2.0f }) {
+        CAPTURE(fMode);
+        const auto play = [&](double dQuarters) {
+            CTestPlugIn plugIn(NewInstanceCClavinetShell(), 0, 48000.0f);
+            for (auto [i, f] : { std::pair(int(kModMode), fMode),
+                                 { int(kModSync), 1.0f },
+                                 { int(kModRate), 32.0f }, // bars, so that it hardly moves within a note
+                                 { int(kModOn), 1.0f },
+                                 { int(kModIntensity), 100.0f } })
+                plugIn->CtrlSetValue(i, f);
+            plugIn.m_Transport.Play();
+            plugIn.m_Transport.JumpTo(dQuarters);
+            return PlayNotes(plugIn, { { 0.0, 0.2, 57 } }, 0.2);
+        };
+        const TSound sound = play(16.0);
+        CHECK(Difference(sound, play(128.0 - 16.0)) < Peak(sound)); // as far from the turn, on its other side
+    }
+}
+
 TEST_CASE("Clavinet and electric piano: notes sound the same in blocks of any length")
 {
     for (CPlugInShell* (*pFactory)() : { NewInstanceCClavinetShell, NewInstanceCMarlinShell }) {

@@ -205,20 +205,21 @@ TEST_CASE("Larkspur: bends, wheel and pressure reach their notes")
     }
 }
 
-TEST_CASE("Larkspur: after a jump of the song the synced vibrato goes on as the song has it")
+TEST_CASE("Larkspur: after a jump of the song, or with another rate, the synced vibrato goes on as the song has it")
 {
-    const auto pitches = [](bool bJumps) {
+    const auto pitches = [](double dBefore, float fRate) {
         CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
         for (auto [i, f] : { std::pair(int(kOscType), 3.0f),
                              { int(kFMIntensity), 0.0f },
                              { int(kVibSync), 1.0f },
-                             { int(kVibRate), 0.5f },
+                             { int(kVibRate), fRate },
                              { int(kVibViaAmount), 0.0f },
                              { int(kVibratoDepth), 1.0f },
                              { int(kAmpAttack), 0.0f } })
             plugIn->CtrlSetValue(i, f);
         plugIn.m_Transport.Play();
-        PlayNotes(plugIn, { { 0.0, 9.0, 69 } }, bJumps ? 1.5 : 3.25);
+        PlayNotes(plugIn, { { 0.0, 9.0, 69 } }, dBefore);
+        plugIn->CtrlSetValue(kVibRate, 0.5f);
         plugIn.m_Transport.JumpTo(6.5); // a quarter of the vibrato's period away
         const TSound out = PlayNotes(plugIn, {}, 0.5);
         std::vector<double> v;
@@ -235,10 +236,28 @@ TEST_CASE("Larkspur: after a jump of the song the synced vibrato goes on as the 
         }
         return v;
     };
-    const std::vector<double> vExpected = pitches(false), v = pitches(true);
-    for (size_t i = 0; i < v.size(); ++i)
-        CHECK(v[i] == doctest::Approx(vExpected[i]).epsilon(0.1));
+    const std::vector<double> vExpected = pitches(3.25, 0.5f);
+    for (const std::vector<double>& v : { pitches(1.5, 0.5f), pitches(3.25, 0.25f) })
+        for (size_t i = 0; i < v.size(); ++i)
+            CHECK(v[i] == doctest::Approx(vExpected[i]).epsilon(0.1));
     CHECK(std::abs(vExpected[0] - vExpected.back()) > 0.05);
+}
+
+TEST_CASE("Larkspur: a synced LFO moves the filter without a click when its rate is turned")
+{
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
+    for (auto [i, f] : { std::pair(int(kOscType), 3.0f),
+                         { int(kFMIntensity), 0.0f },
+                         { int(kLfoRate), 0.25f },
+                         { int(kLfoViaAmount), 0.0f },
+                         { int(kCutoff), 0.3f },
+                         { int(kCutoffByEnv), 0.0f },
+                         { int(kCutoffByLfo), 0.5f } })
+        plugIn->CtrlSetValue(i, f);
+    plugIn.m_Transport.Play();
+    const TSound before = PlayNotes(plugIn, { { 0.0, 9.0, 45 } }, 3.2);
+    plugIn->CtrlSetValue(kLfoRate, 0.375f);
+    CHECK(LargestBend(PlayNotes(plugIn, {}, 0.2)[0]) < 2.0f * LargestBend(before[0], 48000));
 }
 
 TEST_CASE("Larkspur: a filter that is modulated in its frequency rings no louder than one that isn't")

@@ -315,7 +315,7 @@ void CPolyLfo::RunPhases(long lOffset, long lStride)
     const bool bRateMod = pRate && fDepth != 0.0f && m_bRateModUsed;
 
     if (const long lSync = bRateMod || m_lSyncPoint == -1 ? -1 : m_lSyncPoint.Exchange(-1); lSync != -1) {
-        const double dAhead = double(fStep) * double(lSync) * double(m_pProcData.m_fInvControlRate);
+        const double dAhead = double(fStep) * double(lSync) * double(m_pProcData.m_fInvControlRate), dBefore = q;
         if (!m_bSyncRecorded) {
             q = Wrap(double(CalcOscFromPhase(m_fSyncPhase)) - dAhead);
         } else if (m_bRecordedPhase) {
@@ -324,6 +324,8 @@ void CPolyLfo::RunPhases(long lOffset, long lStride)
             m_fRecordedPhase = float(q + dAhead);
             m_bRecordedPhase = true;
         }
+        if (q < dBefore - 1.0) // the cycle ends here, though by rounding it wasn't quite over
+            m_vCycleStarts[0] = 1;
     }
 
     m_lCycleStartIndex = m_vCycleStarts[0] ? 0 : -1;

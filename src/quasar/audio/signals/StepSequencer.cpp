@@ -1,6 +1,7 @@
 #include "quasar/audio/signals/StepSequencer.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace QuasarAudioLib2 {
 
@@ -8,7 +9,7 @@ typedef StepSequencer::Pattern Pattern;
 
 void StepSequencer::trigger(int iOffset, bool bSnap)
 {
-    m_dPhase = 0;
+    m_dPhase = m_dSinceStart = 0;
     m_iOffset = iOffset;
     m_bSnap = bSnap;
     m_fLate = 0;
@@ -20,10 +21,20 @@ double StepSequencer::computePhaseFromPpq(double dPosition, double dLength)
     return dCycles - std::floor(dCycles);
 }
 
-// Sets the phase at the block's start as the trigger mode wants it
-void StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition,
-                                ArpTriggerMode eTrigger, const Pattern& pattern, double dBeats)
+// With another note length or number of steps, the pattern goes on where it would be, had it been so since its start.
+// With another free rate it goes on from where it is
+void StepSequencer::takeLength(const Pattern& pattern)
 {
+    const double dBeats = pattern.Beats();
+    if (std::exchange(m_dLength, dBeats) != dBeats && pattern.m_bSynced)
+        m_dPhase = m_dPhase < 0 ? m_dSinceStart / dBeats : computePhaseFromPpq(m_dSinceStart, dBeats);
+}
+
+// Sets the phase at the block's start as the trigger mode wants it. Answers by how many beats the pattern has moved
+double StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition,
+                                  ArpTriggerMode eTrigger, const Pattern& pattern, double dBeats)
+{
+    const double dBefore = m_dPhase;
     const float fStepBeats = pattern.m_fStepBeats;
     const double dBeatsPerFrame = fTempo / 60.0 / fSampleRate;
     const float aGrid[] = { 0, 0, fStepBeats, 0.25f, 0.5f, 1, 2, 4 };
@@ -45,6 +56,7 @@ void StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning, 
     }
     m_iOffset = 0;
     m_bSnap = false;
+    return (m_dPhase - dBefore) * dBeats;
 }
 
 // The step that plays, and how far it has come
@@ -161,11 +173,13 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
                            ArpTriggerMode eTrigger, const Pattern& pattern, float* const* ppPoints)
 {
     const int iSteps = pattern.m_iSteps;
-    const double dBeats = double(iSteps) * pattern.m_fStepBeats;
+    const double dBeats = pattern.Beats();
     double dStep = 0; // a pattern without length stands still
     if (dBeats > 0) {
-        StartOnTime(fSampleRate, fTempo, bRunning, dSongPosition, eTrigger, pattern, dBeats);
+        takeLength(pattern);
+        m_dSinceStart += StartOnTime(fSampleRate, fTempo, bRunning, dSongPosition, eTrigger, pattern, dBeats);
         dStep = std::min(16 * fTempo / 60.0 / fSampleRate / dBeats, 1.0);
+        m_dSinceStart += 4 * dStep * dBeats;
     }
 
     int iActive = -1;

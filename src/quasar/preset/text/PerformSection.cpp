@@ -167,7 +167,7 @@ bool performSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad)
     }
     SnapshotLines(text, preset);
     if (text.hasSince(143))
-        text.line(kRemxRate, preset.RemxRate);
+        text.line(kRemxRate, preset.RemxRate, kDecimals);
     if (text.hasSince(68))
         for (int k = 0; k < 12; ++k)
             text.line(kLbl1Ato + k, preset.LblAto[k]);

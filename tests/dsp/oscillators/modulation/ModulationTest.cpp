@@ -151,6 +151,18 @@ TEST_CASE("LFO: four voices side by side, a limit of cycles, a fade and a sync p
     CHECK(vSync[8] == doctest::Approx(-1.0f).epsilon(0.01));
 }
 
+TEST_CASE("LFO: a random step begins with its beat, also if rounding has left the one before a hair short of its end")
+{
+    CProcData data(512, kFs, 32L);
+    CPolyLfo lfo(data, false);
+    lfo.SetWave(CPolyLfo::kSampleAndHold);
+    lfo.SetRate(9.9999f);
+    lfo.Reset();
+    const float fBefore = Run(lfo, data, 4800, 480).back();
+    lfo.SetSyncPoint(0, false);
+    CHECK(Run(lfo, data, 480, 480).front() != fBefore);
+}
+
 TEST_CASE("LFO: a group sounds like its voices one by one, from cycle to cycle")
 {
     for (long lWave = 0; lWave < CPolyLfo::kNumWaves; ++lWave) {

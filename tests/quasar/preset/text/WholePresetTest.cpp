@@ -206,7 +206,8 @@ TEST_CASE("Whole presets: controls come back as finely as they are set")
 {
     constexpr float kStep = 1e-4f; // of their knobs. As the place in a recording of a minute it is 6 ms
     ZoneRig first, second;
-    first->setParamFloat(kRemixX, 1.0f / 3.0f, true, kSourceUser); // on the second snapshot
+    first->setParamFloat(kRemixX, 1.0f / 3.0f, true, kSourceUser);     // on the second snapshot
+    first->setParamFloat(kRemxRate, 13.0f / 32.0f, true, kSourceUser); // below it begins another note value
     const auto blocks = [](ZoneRig& rig) {
         std::vector<PerformValueBlock*> v{ &rig->performVolume };
         for (int c = 0; c < 16; ++c)
@@ -228,6 +229,7 @@ TEST_CASE("Whole presets: controls come back as finely as they are set")
             CHECK(std::abs(after.snapshot[i] - before.snapshot[i]) < 0.1f * kStep);
     }
     CHECK(std::abs(second->RemixX - first->RemixX) < 0.1f * kStep);
+    CHECK(second->RemxRate == first->RemxRate);
 }
 
 TEST_CASE(
