@@ -17,8 +17,8 @@ public:
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
 
 private:
-    // Limit of the line's values: at full feedback the interpolation may add a little each round
-    static constexpr float kMost = 16.0f;
+    // Limit of the line's values, for damaged input: at full feedback a full-scale tone in tune comes up to this
+    static constexpr float kMost = 1e4f;
     enum EMode : long { kBothSigns, kPositive, kNegative };
     // A filter that is applied twice
     struct TDamping
@@ -168,9 +168,11 @@ void CCombPMFilter::Limit(long lOffset, long lStride)
         float fPeak = 0.0f;
         for (long c = 0; c < m_lNumChannels; ++c)
             fPeak = std::max(fPeak, std::abs(m_pfOut[c][i]));
-        m_fEnvelope -= fFall;
+        // As quick for sounds that feedback makes far louder than 1
+        const float fScale = std::max({ m_fEnvelope, 0.25f * std::min(fPeak, kMost), 1.0f });
+        m_fEnvelope -= fFall * fScale;
         if (fPeak > m_fEnvelope)
-            m_fEnvelope += std::min(fPeak - m_fEnvelope, fRise);
+            m_fEnvelope += std::min(fPeak - m_fEnvelope, fRise * fScale);
         m_fEnvelope = std::max(m_fEnvelope, 0.0f);
         if (m_fEnvelope > 1.0f && 1.0f / m_fEnvelope < m_fGain) {
             m_fGain = 1.0f / m_fEnvelope;
@@ -212,9 +214,9 @@ void CCombPMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
                    n = std::min(lBlock, lFrames - lStart);
         const float fPeriod = 1.0f / Frequency(Modulated(0, m_fCutoff, 1.0f, lMod));
         const bool bWhole = m_lCompatMode != 0 && (m_lMode == kPositive || m_lMode == kNegative);
-        // The interpolation shortens the delay by two samples
+        // The interpolation shortens the delay by two samples, and reads up to three after the delayed one
         const float fDelay =
-            bWhole ? fPeriod * fFs + 0.5f : std::clamp(fPeriod * fFs + 2.0f, 3.0f, float(m_lLength - 4));
+            bWhole ? fPeriod * fFs + 0.5f : std::clamp(fPeriod * fFs + 2.0f, 4.0f, float(m_lLength - 4));
         const TLoop loop =
             LoopFor(Modulated(1, m_fResonance, 1.0f, lMod), Modulated(2, m_fDrive, 1.0f, lMod), fPeriod, fDelay);
         if (std::exchange(bReset, false)) {
@@ -237,7 +239,7 @@ void CCombPMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
                 m_fFade = 0.0f;
             }
             RunWhole(lOffset + lStart * lStride, n, lStride, loop);
-            m_fInvDelay = 1.0f / std::clamp(fDelay, 3.0f, float(m_lLength - 4));
+            m_fInvDelay = 1.0f / std::clamp(fDelay, 4.0f, float(m_lLength - 4));
         } else {
             RunFractional(lOffset + lStart * lStride, n, lStride, loop, (1.0f / fDelay - m_fInvDelay) / float(n));
         }

@@ -87,7 +87,7 @@ static float Charge(float fExcess, float& fState, float fAttack, float fRelease,
     return gain(fState);
 }
 
-template <class F> void CFeedbackCompressor::Follow(F&& gain)
+template <class F> void CFeedbackCompressor::Follow(F&& gain, float fSteepness)
 {
     if (m_pProcData.m_lFrames < 1)
         return;
@@ -96,7 +96,9 @@ template <class F> void CFeedbackCompressor::Follow(F&& gain)
     float fState = m_fState, fGain = gain(fState), fMin = 1.0f;
     for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
         const float fExcess = Excess(Level(fInvThreshold * fGain, m_pSideChain[i]), fKnee, fRatio);
-        fGain = Charge(fExcess, fState, fAttack, fRelease, fFast, gain);
+        // The excess falls while the state rises: the state has to stop where they meet, not go on to the old excess
+        const float fWeight = fAttack / (1.0f + fAttack * fSteepness * (fExcess + fRatio));
+        fGain = Charge(fExcess, fState, fWeight, fRelease, fFast, gain);
         fMin = std::min(fMin, fGain);
         m_pGains[i] = fGain;
     }
@@ -104,7 +106,7 @@ template <class F> void CFeedbackCompressor::Follow(F&& gain)
     Finish(fMin);
 }
 
-void CCompressorSSL::Process() { Follow(BelsGain); }
+void CCompressorSSL::Process() { Follow(BelsGain, float(M_LN10)); }
 
 void CCompressorSSL::SetStateFor(float fGain) { m_fState = -std::log10(std::clamp(fGain, 1e-6f, 1.0f)); }
 
@@ -134,7 +136,7 @@ void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
     FinishCurve(pGains, pLevels, lCount);
 }
 
-void CCompressorFET::Process() { Follow(FetGain); }
+void CCompressorFET::Process() { Follow(FetGain, 0.0f); }
 
 void CCompressorFET::SetStateFor(float fGain) // the inverse of FetGain
 {
@@ -182,7 +184,10 @@ void CCompressorOpto::Process()
             fLevel > fEnvelope ? fAttack * (fLevel - fEnvelope) : -(fExcess > 0.0f ? fFast : fRelease) * fEnvelope;
         fExcess = Excess(fEnvelope, fKnee, fRatio);
         const float fTarget = LitResistance(fExcess);
-        fResistance += (fTarget < fResistance ? m_fFall : m_fRise) * (fTarget - fResistance);
+        if (fTarget < fResistance) // light acts on the conductance: a dark resistor is as quick as a lit one
+            fResistance *= fTarget / (fTarget + m_fFall * (fResistance - fTarget));
+        else
+            fResistance += m_fRise * (fTarget - fResistance);
         fGain = fResistance / (fResistance + kDivider);
         fMin = std::min(fMin, fGain);
         m_pGains[i] = fGain;

@@ -35,7 +35,9 @@ protected:
     }
     void FinishCurve(float* pGains, float* pLevels, long lCount) const;
     void Finish(float fMinGain);
-    template <class F> void Follow(F&& gain); // processes a block, for models whose gain is a function of m_fState
+    // Processes a block, for models whose gain is a function of m_fState. fSteepness: by how much that gain's natural
+    // logarithm falls for each 1 of the state; 0 if the gain has a floor.
+    template <class F> void Follow(F&& gain, float fSteepness);
 
     TShared<float> m_fInvThreshold{ 1.0f }, m_fKnee{ 0.0f }, m_fRatioFactor{ 0.0f };
     float m_fState = 0.0f;

@@ -154,8 +154,8 @@ bool CPedalBoardShell::SettingImportFileDialog()
 
 int CPedalBoardShell::PreviewImport(void* pContext, CFileRef* pFile, eAudioFileDialogFlags eFlags)
 {
-    constexpr int kPreview = 1 << 4;
-    if (pContext && pFile && eFlags & kPreview) {
+    constexpr int kStop = 16;
+    if (pContext && pFile && !(eFlags & kStop)) {
         auto& board = *static_cast<CPedalBoardShell*>(pContext);
         board.ImportSettings(board.ReadSettingFile(*pFile), true);
     }

@@ -195,3 +195,24 @@ TEST_CASE("Comb and FM types are in tune")
         lCycles += vOut[i - 1] < 0.0f && vOut[i] >= 0.0f;
     CHECK(std::abs(double(lCycles) - 440.0 * 8192.0 / 44100.0) <= 1.0);
 }
+
+TEST_CASE("Comb: a tone in tune with it stays clean, however much feedback there is")
+{
+    constexpr double kPitch = 440.0 / 48000.0;
+    CProcData data(8192, 48000.0f, 32L);
+    for (float fFeedback : { 0.7f, 0.8f, 1.0f }) {
+        CAPTURE(fFeedback);
+        CMMFilter comb(data, 1, eType_Comb_PM);
+        std::vector<float> vIn = Sine(6000, 440.0f, 0.25f), vOut(6000); // 55 periods
+        comb.SetInput(0, vIn.data());
+        comb.SetOutput(0, vOut.data());
+        comb.SetCutoff(std::log10(440.0f / 20.0f) / 3.0f);
+        comb.SetResonance(fFeedback);
+        data.BeginBlock(6000);
+        for (int i = 0; i < 32; ++i)
+            comb.Process();
+        CHECK(Peak(vOut) < 1.1f);
+        CHECK(std::abs(Partial(vOut.data(), 6000, kPitch)) > 0.9);
+        CHECK(std::abs(Partial(vOut.data(), 6000, 3.0 * kPitch)) < 0.01);
+    }
+}

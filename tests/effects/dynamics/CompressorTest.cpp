@@ -1,3 +1,4 @@
+#include "../../Material.h"
 #include "effects/dynamics/ClipCompressor.h"
 #include "effects/dynamics/DynAmp.h"
 #include "effects/dynamics/NE570Compandor.h"
@@ -61,6 +62,24 @@ TEST_CASE("a circuit that is chosen later knows the auto gain from before")
         pBefore->Reset();
         pAfter->Reset();
         CHECK(Run(*pBefore, { v }) == Run(*pAfter, { v }));
+    }
+}
+
+TEST_CASE("equal drums come out equally loud, with the shortest attack, too")
+{
+    constexpr size_t kBeat = 24000;
+    std::vector<float> vIn(8 * kBeat);
+    for (int i = 0; i < 8; ++i)
+        AddHit(vIn, 0.5 * i, 48000.0f, 0.5f, 180.0f, 0.8f, 0.05, 1);
+    for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {
+        CAPTURE(iType);
+        auto pFX = Make(CCompressor::eCompType(iType), -24.0f, 4.0f, 0.8f, 1.0f);
+        pFX->Coefficients(-1, Param::kAttackMs, 0.0f);
+        pFX->Coefficients(-1, Param::kReleaseMs, 1000.0f);
+        const std::vector<float> vOut = Run(*pFX, { vIn })[0];
+        const auto level = [&](size_t uBeat) { return dB(Peak(vOut, uBeat * kBeat + 480, uBeat * kBeat + 4800)); };
+        for (size_t i = 2; i < 8; ++i)
+            CHECK(std::abs(level(i) - level(1)) < 1.0f);
     }
 }
 

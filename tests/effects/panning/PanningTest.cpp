@@ -139,3 +139,22 @@ TEST_CASE("Surround Panner: what the other layout lacked keeps its preset")
         CHECK(panner->CtrlValue(kDiversity) == doctest::Approx(lInput ? 0.3f : 0.7f));
     }
 }
+
+TEST_CASE("Surround Panner: levels and speakers that change while it plays glide")
+{
+    enum { kRadius = 1, kSpeakers = 9, kLFELevel, kCenterLevel };
+    for (const auto& [iParam, fTo] :
+         { std::pair(kSpeakers, 65519.0f), { kLFELevel, 0.0f }, { kCenterLevel, -84.0f } }) {
+        CAPTURE(iParam);
+        CTestPlugIn panner(NewInstanceCSurroundPanShell(), 2); // mono into 5.1, all of it in the centre
+        panner->CtrlSetValue(kRadius, 1.0f);
+        panner->Reset();
+        std::fill(panner.m_vIn[0].begin(), panner.m_vIn[0].end(), 1.0f);
+        panner.Run(512);
+        panner->CtrlSetValue(iParam, fTo);
+        panner.Run(512);
+        const TSound& out = panner.m_vOut;
+        CHECK(Largest(0, out.size(), [&](size_t c) { return out[c][511] - out[c][0]; }) > 0.9f);
+        CHECK(Largest(0, out.size(), [&](size_t c) { return LargestJump(out[c]); }) < 0.01f);
+    }
+}

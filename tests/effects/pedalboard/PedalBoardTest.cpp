@@ -4,7 +4,10 @@
 #include "framework/TestHost.h"
 #include <cstring>
 #include <doctest/doctest.h>
+#include <filesystem>
+#include <fstream>
 #include <limits>
+#include <unistd.h>
 
 using C = CCTRLController;
 using B = CPedalBoardShell;
@@ -192,6 +195,41 @@ TEST_CASE("Pedalboard: pedals of another setting can be taken over with their kn
     b.Idle();
     CHECK(other.Types() == std::vector<int>{ kCandy });
     CHECK(b.CtrlValue(b.GetFirstFaderIDOfStompBoxAtProcessSlot(0) + 2) == 7.0f);
+}
+
+// The user looks at files in the dialog and then cancels it
+class CPreviewHost : public CTestHost
+{
+public:
+    bool OpenFileDialog(long, long, char const*, TPreviewCallback preview, void* pBoard, CFileRef*) override
+    {
+        for (CFileRef& file : m_vFiles) {
+            preview(pBoard, &file, eAudioFileDialogFlags(8));
+            m_vShown.push_back(static_cast<B*>(pBoard)->GetStompboxTypeForImportPoolSlot(0));
+            preview(pBoard, &file, eAudioFileDialogFlags(16));
+        }
+        return false;
+    }
+    std::vector<CFileRef> m_vFiles;
+    std::vector<int> m_vShown;
+};
+
+TEST_CASE("Pedalboard: the import dialog shows the pedals of the file that is looked at")
+{
+    CPreviewHost host;
+    for (ESBBaseStompBoxType e : { kGrit, kFuzz }) {
+        const std::string sPath =
+            std::filesystem::temp_directory_path() / ("vxdsp-" + std::to_string(getpid()) + "-" + std::to_string(e));
+        const auto vSetting = TBoard({ e }).Setting();
+        std::ofstream(sPath, std::ios::binary).write(vSetting.data(), std::streamsize(vSetting.size()));
+        host.m_vFiles.emplace_back(sPath.c_str());
+    }
+    TBoard board;
+    board->SetHost(&host);
+    board.m_Board.GetController(B::kImportMode)->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceUser);
+    CHECK(host.m_vShown == std::vector<int>{ kGrit, kFuzz });
+    for (CFileRef const& file : host.m_vFiles)
+        std::filesystem::remove(file.GetPath());
 }
 
 TEST_CASE("Pedalboard: with mono input it turns stereo at the first pedal that does")

@@ -33,13 +33,14 @@ TEST_CASE("Room simulator: every output hears its own input, dry and reflected")
 {
     const struct { long m_lLayout; int m_iInput; std::vector<int> m_vHeard; } aCases[] = {
         { 10, 0, { 0 } }, { 10, 1, { 1 } }, { 7, 0, { 0, 1 } }, { 29, 2, { 2 } }, { 29, 4, { 4 } }, { 83, 9, { 9 } },
-        { 28, 1, { 1, 3 } }, // stereo into 5.1
+        { 16, 1, { 1, 3 } }, { 28, 1, { 1, 3, 4 } }, // stereo into quad, and into 5.1, whose centre hears both sides
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_lLayout);
         CAPTURE(c.m_iInput);
         for (const bool bReflected : { false, true }) {
             TRoomPlugIn t(c.m_lLayout);
+            t.Load(TRoomPlugIn(10).Save()); // a stereo setting leaves it so
             t.Set(kReverbLevel, kMute);
             t.Set(kDryLevel, bReflected ? kMute : 0.0f);
             t.Set(kFirstLevel, bReflected ? 0.0f : kMute);

@@ -73,6 +73,7 @@ public:
         m_bSettingUp = true;
         m_pFX = std::make_unique<CVoiceShifter>(GetSampleRate(), NumInputChannels(), 0, NumOutputChannels(), this,
                                                 GetMaxFrames(), CAKF_Analyzer::kAutocorrelation);
+        m_pFX->Coefficients(CVoiceShifter::kKeepUnvoiced, 1.0f);
         AddControllers(kParams);
         for (int i = 0; i < 12; ++i)
             AddController(

@@ -97,8 +97,7 @@ void CMixer::SetDiversity(long lInput, float fDiversity)
 void CMixer::SetCompensated(bool bOn)
 {
     m_fCompensation = bOn && m_vOutputs.size() == 2 ? 4.0f / 3.0f : 1.0f;
-    m_bCompensated = bOn;
-    PannerChanged();
+    SetForPanner(m_bCompensated, bOn);
     Changed();
 }
 
@@ -272,6 +271,7 @@ void CMixer::AimSurround(TInput& in, long lFrames, long lBlock, long lStride, lo
     TLinearRamp master = m_Master;
     for (long lFrom = 0, k = 1; lFrom < lFrames; lFrom += lBlock, ++k, lModIndex += lStride) {
         const long n = std::min(lBlock, lFrames - lFrom);
+        const float fShare = float(n) / float(std::max(m_lPannerGlide - lFrom, n)); // of the way to m_aSurround
         const float fGain = (in.m_fModOffset + in.m_fModScale * in.m_pLevelMod[lModIndex]) * master.AdvanceExactly(n) *
                             in.m_Level.AdvanceExactly(n);
         in.m_Pan.m_fCurrent = WrapPan(in.m_Pan.AdvanceExactly(n));
@@ -279,8 +279,11 @@ void CMixer::AimSurround(TInput& in, long lFrames, long lBlock, long lStride, lo
         if (m_pPanner)
             CalcSurround(in, in.m_Pan.m_fCurrent + in.m_fKeyPanStart + in.m_pPanMod[lModIndex],
                          in.m_pDiversityMod[lModIndex]);
-        for (size_t j = 0; j < m_vOutputs.size(); ++j)
-            in.m_aaGain[j][k] = fGain * in.m_aSurround[j];
+        for (size_t j = 0; j < m_vOutputs.size(); ++j) {
+            float& fPanned = in.m_aPanned[j];
+            fPanned = fShare < 1.0f ? fPanned + fShare * (in.m_aSurround[j] - fPanned) : in.m_aSurround[j];
+            in.m_aaGain[j][k] = fGain * fPanned;
+        }
     }
 }
 
@@ -323,7 +326,10 @@ bool CMixer::BeginCall()
         });
     }
     const long lGlide = m_bJump ? 0 : m_lSmoothing.Get();
-    bool bMoves = UpdatePanner() || m_bJump || m_bShuttingDown; // false: the whole call is one step
+    const bool bPanner = UpdatePanner() || m_bJump;
+    if (bPanner)
+        m_lPannerGlide = lGlide;
+    bool bMoves = bPanner || m_lPannerGlide > 0 || m_bShuttingDown; // false: the whole call is one step
     if (m_Still.m_bChanged.Take() || m_bInputsMove) { // settings that change while they are read count in the next call
         m_bInputsMove = false;
         m_vMixed.clear();
@@ -355,6 +361,7 @@ void CMixer::AimGains(long lFrames, long lBlock, long lStride, long lModIndex)
                 aGain[0] = aGain[1];
     }
     m_Master.AdvanceExactly(lFrames);
+    m_lPannerGlide = std::max(m_lPannerGlide - lFrames, 0L);
     if (m_bShuttingDown && (m_lShutdownLeft -= lFrames) < 1)
         m_lShutdownLeft = -1;
 }

@@ -96,51 +96,15 @@ public:
     void TickleMemory();
 
     // Surround; nothing happens without azimuths
-    void SetRouteToLfeOnly(long lInput, bool bOn)
-    {
-        m_vInputs[lInput].m_bLfeOnly = bOn;
-        PannerChanged();
-    }
-    void SetLfeLevel(float fLevel)
-    {
-        m_fLfeLevel = fLevel;
-        PannerChanged();
-    }
-    void SetCenterLevel(float fLevel)
-    {
-        m_fCenterLevel = fLevel;
-        PannerChanged();
-    }
-    void SetLevelMode(CSurroundGain::TLevelMode eMode)
-    {
-        m_eLevelMode = eMode;
-        PannerChanged();
-    }
-    void SetSeparationActivity(bool bOn)
-    {
-        m_bSeparation = bOn;
-        PannerChanged();
-    }
-    void SetSeparationXF(float f)
-    {
-        m_fSeparationFront = f;
-        PannerChanged();
-    }
-    void SetSeparationXR(float f)
-    {
-        m_fSeparationRear = f;
-        PannerChanged();
-    }
-    void SetSeparationY(float f)
-    {
-        m_fSeparationDepth = f;
-        PannerChanged();
-    }
-    void SetOutputActivityMask(long lMask)
-    {
-        m_lOutputMask = lMask;
-        PannerChanged();
-    }
+    void SetRouteToLfeOnly(long lInput, bool bOn) { SetForPanner(m_vInputs[lInput].m_bLfeOnly, bOn); }
+    void SetLfeLevel(float fLevel) { SetForPanner(m_fLfeLevel, fLevel); }
+    void SetCenterLevel(float fLevel) { SetForPanner(m_fCenterLevel, fLevel); }
+    void SetLevelMode(CSurroundGain::TLevelMode eMode) { SetForPanner(m_eLevelMode, int(eMode)); }
+    void SetSeparationActivity(bool bOn) { SetForPanner(m_bSeparation, bOn); }
+    void SetSeparationXF(float f) { SetForPanner(m_fSeparationFront, f); }
+    void SetSeparationXR(float f) { SetForPanner(m_fSeparationRear, f); }
+    void SetSeparationY(float f) { SetForPanner(m_fSeparationDepth, f); }
+    void SetOutputActivityMask(long lMask) { SetForPanner(m_lOutputMask, lMask); }
     void SetEnableCenter(bool bOn);
 
 private:
@@ -165,12 +129,18 @@ private:
         float m_aaGain[kMaxOutputs]
                       [1 + kRun] = {};       // the present gains, and those at the ends of the next control blocks
         float m_aSurround[kMaxOutputs] = {}; // gains for the azimuth, diversity and panner version below
+        float m_aPanned[kMaxOutputs] = {};   // the same, but they glide when the panner's settings change
         float m_fLastAzimuth = 0.0f, m_fLastDiversity = -1.0f;
         unsigned m_uPannerVersion = 0;
     };
 
     void Rewired();
     void PannerChanged() { m_bPannerChanged.Exchange(true); }
+    template <class T> void SetForPanner(TShared<T>& setting, T value)
+    {
+        if (setting.Exchange(value) != value)
+            PannerChanged();
+    }
     void Changed() { m_Still.m_bChanged.Exchange(true); } // after a setting that the gains depend on
     bool UpdatePanner();                                  // true when there was a change
     float WrapPan(float fPan) const;
@@ -208,6 +178,7 @@ private:
 
     TLinearRamp m_Master;
     unsigned m_uPannerVersion = 0;
+    long m_lPannerGlide = 0;   // frames until the inputs' gains have arrived at the panner's new settings
     long m_lShutdownLeft = -1; // frames; -1 once it has ended
     bool m_bShuttingDown = false, m_bSounding = true;
     bool m_bJump = true, m_bFadeIn = false, m_bGainsJump = false;

@@ -5,8 +5,8 @@
 
 inline namespace vxdsp {
 
-// Every output gets one of the inputs, with a delay and a level of its own. When its input or delay changes, the old
-// tap fades into the new one.
+// Every output gets one of the inputs or the mean of all, with a delay and a level of its own. When its input or delay
+// changes, the old tap fades into the new one.
 class DelayNtoM
 {
 public:
@@ -14,7 +14,7 @@ public:
 
     DelayNtoM(float fFs, long lInputs, long lOutputs, float fLongestMs);
 
-    void SetTap(long lOutput, long lInput, float fMs); // no such input: silence
+    void SetTap(long lOutput, long lInput, float fMs); // no such input: the mean of all
     void SetLevel(long lOutput, float fLevel);
     void Reset();
     void TickleMemory() const;

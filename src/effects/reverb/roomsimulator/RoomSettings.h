@@ -17,6 +17,8 @@ struct TRoomInput
 // What an output plays
 struct TRoomOutput
 {
+    static constexpr int kAllInputs = -1; // as a source: their mean
+
     float m_fDryLevel = 1.0f;
     int m_iDrySource = 0;                             // an input; if it doesn't exist, the last one
     float m_fFirstLevel = 0.0f, m_fFirstDelay = 0.0f; // of the first reflection; negative: inverted; ms

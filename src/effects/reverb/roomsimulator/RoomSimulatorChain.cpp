@@ -25,12 +25,15 @@ void RoomSimulatorChain::Set(const TRoomSettings& settings)
     const bool bOtherUnit = (settings.m_eMode == kRoomQRS) != (m_eMode == kRoomQRS);
     m_eMode = settings.m_eMode;
     Unit().Set(settings);
-    for (long o = 0; o < m_lNumOutputs; ++o)
-        for (long i = 0; i < m_lNumInputs; ++i) {
-            const TRoomOutput& output = settings.m_aOutputs[o];
+    for (long o = 0; o < m_lNumOutputs; ++o) {
+        const TRoomOutput& output = settings.m_aOutputs[o];
+        const long lSource = std::min(long(output.m_iDrySource), m_lNumInputs - 1);
+        for (long i = 0; i < m_lNumInputs; ++i)
             m_DryMixer.SetGain(i, o,
-                               std::min(long(output.m_iDrySource), m_lNumInputs - 1) == i ? output.m_fDryLevel : 0.0f);
-        }
+                               lSource == i                         ? output.m_fDryLevel
+                               : lSource == TRoomOutput::kAllInputs ? output.m_fDryLevel / float(m_lNumInputs)
+                                                                    : 0.0f);
+    }
     if (bOtherUnit) {
         const bool bFresh = m_bFresh;
         Reset();

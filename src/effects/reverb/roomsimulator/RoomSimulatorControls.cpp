@@ -192,13 +192,16 @@ void RoomSimulatorShell::AddToMacros(size_t uBlock)
     m_apMacros[kLevelMacro]->AddController(OutputParam(uBlock, kOutLevel), { levels, heights });
 }
 
-// A pair hears two neighbouring inputs, straight or with their sides swapped
+// A pair hears two neighbouring inputs, straight or with their sides swapped. A speaker in the middle may hear both
+// sides of a stereo input.
 void RoomSimulatorShell::AddSourceMenu(size_t uBlock, int iParam, char const* pName, char const* pShortName)
 {
     const TRoomBlock& block = m_vOutputs[uBlock];
     const TAudioBusFormat eFormat = GetInputBusFormat(0);
     const int iInputs = int(NumInputChannels());
-    auto pMenu = std::make_unique<CCTRLMenu>(pName, pShortName, "", iInputs, this, kTaken, true);
+    const bool bMiddle =
+        iInputs == 2 && !block.IsPair() && !IsLFEChannel(AngleForChannelTab(GetOutputBusFormat(0))[block.m_iFirst]);
+    auto pMenu = std::make_unique<CCTRLMenu>(pName, pShortName, "", iInputs + bMiddle, this, kTaken, true);
     if (block.IsPair()) {
         for (int i = 0; i < iInputs; ++i) {
             if ((i | 1) < iInputs)
@@ -213,8 +216,11 @@ void RoomSimulatorShell::AddSourceMenu(size_t uBlock, int iParam, char const* pN
             for (int iChannel : input.Channels())
                 pMenu->SetSelectionName(i++, ChannelName(eFormat, iChannel).c_str(), nullptr, nullptr, float(iChannel),
                                         false);
+        if (bMiddle)
+            pMenu->SetSelectionName(i, (ChannelName(eFormat, 0) + " " + ChannelName(eFormat, 1)).c_str(), nullptr,
+                                    nullptr, float(TRoomOutput::kAllInputs), false);
     }
-    const int iOwn = NumInputChannels() == NumOutputChannels() ? block.m_iFirst : 0;
+    const int iOwn = bMiddle ? TRoomOutput::kAllInputs : NumInputChannels() == NumOutputChannels() ? block.m_iFirst : 0;
     AddController(OutputParam(uBlock, iParam), float(iOwn), std::move(pMenu));
 }
 

@@ -160,11 +160,10 @@ bool RoomSimulatorShell::Convert(CStoredSetting& setting) const
                 for (int i = 0; i < int(m_vOutputs[k].Channels().size()); ++i)
                     converted.Set(OutputParam(k, kOutPatterns + 2 * iMenu) + i, *pPattern++);
         }
-        for (size_t k = 0; k < m_vOutputs.size(); ++k) {
-            const bool bEnd = k == 0 || k + 1 == m_vOutputs.size();
-            converted.Set(OutputParam(k, kOutDrySource), bSame ? float(m_vOutputs[k].m_iFirst) : 0.0f);
-            converted.Set(OutputParam(k, kOutFirstSource), bSame ? float(m_vOutputs[k].m_iFirst) : float(bEnd));
-        }
+        for (size_t k = 0; k < m_vOutputs.size(); ++k)
+            for (int i : { OutputParam(k, kOutDrySource), OutputParam(k, kOutFirstSource) })
+                if (CCTRLController const* const p = GetController(i)) // a mono input is the only source
+                    converted.Set(i, p->GetPresetValue());
     }
     setting = converted;
     return true;

@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 #include <thread>
@@ -5,7 +6,7 @@
 
 CPlugInShell* NewInstanceCAutoShiftShell();
 
-enum : long { kNotes = 5, kRoot = 17, kScale };
+enum : long { kNotes = 5, kRoot = 17, kScale, kFormant = 28 };
 
 // Automation switches a note off at the moment when the plug-in chooses a scale by itself
 class CAutomatingHost : public CTestHost
@@ -47,4 +48,23 @@ TEST_CASE("Automatic shift: a scale has a root")
     CHECK(!root.GetFaderPosEnabled(5));
     plugIn->CtrlSetFaderPosition(kScale, 3, kSourceUser);
     CHECK(plugIn->CtrlValue(kRoot) == 5.0f);
+}
+
+TEST_CASE("Automatic shift: a hiss stays as it is when the formants move")
+{
+    const std::vector<float> vHiss = Noise(48000, 0.1f);
+    std::vector<float> avOut[2];
+    for (bool bMoved : { false, true }) {
+        CTestPlugIn plugIn(NewInstanceCAutoShiftShell());
+        plugIn->CtrlSetValue(kFormant, bMoved ? 2.0f : 1.0f);
+        plugIn->Reset();
+        for (size_t i = 0; i + 480 <= vHiss.size(); i += 480) {
+            for (auto& v : plugIn.m_vIn)
+                std::copy_n(vHiss.data() + i, 480, v.data());
+            plugIn.Run(480);
+            avOut[bMoved].insert(avOut[bMoved].end(), plugIn.m_vOut[0].data(), plugIn.m_vOut[0].data() + 480);
+        }
+    }
+    CHECK(Peak(avOut[0]) > 0.05f);
+    CHECK(avOut[0] == avOut[1]);
 }
