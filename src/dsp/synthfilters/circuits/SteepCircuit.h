@@ -9,12 +9,12 @@ template <class V> struct TSteepState
 };
 
 // Ten poles: five state-variable sections in series. The last two carry the resonance, as a damping, which grows with
-// the level, so that it stays bounded. Each output is input times a factor plus what the state alone gives, so that the
-// sections hardly wait for each other.
+// the driven level, so that it stays bounded. Each output is input times a factor plus what the state alone gives, so
+// that the sections hardly wait for each other.
 template <bool bHighPass, class V, class TC> V SteepSample(V vIn, TSteepState<V>& s, const TC& c)
 {
     const auto g = c.m_fCutoff;
-    V x = c.m_fDrive * vIn;
+    V x = vIn;
     const auto finish = [&](int i, V vNorm, V vRest) { // high = vNorm x - vRest
         const V vHigh = vNorm * x - vRest;
         const V vBand = g * vHigh + s.s1[i];
@@ -30,10 +30,11 @@ template <bool bHighPass, class V, class TC> V SteepSample(V vIn, TSteepState<V>
     }
     const auto k = g + c.m_fResonance;
     for (int i = 3; i < 5; ++i) { // the damping grows by level / under
-        const V s1 = s.s1[i], vLevel = 8.0f * s1 * s1, vUnder = 9.0f * s1 * s1 + 27.0f;
+        const V s1 = s.s1[i], vDriven = c.m_fDrive * s1;
+        const V vLevel = 8.0f * vDriven * vDriven, vUnder = 9.0f * vDriven * vDriven + 27.0f;
         const V vInv = 1.0f / (vUnder * (1.0f + g * k) + g * vLevel), vNorm = vUnder * vInv;
         finish(i, vNorm, vNorm * (k * s1 + s.s2[i]) + vInv * vLevel * s1);
     }
-    return x * (1.0f / c.m_fDrive);
+    return x;
 }
 }

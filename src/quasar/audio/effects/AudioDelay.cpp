@@ -93,10 +93,8 @@ void AudioDelay::process(const TSettings& s, float* pLeft, float* pRight)
 
     alignas(32) float aaEchoes[2][kQuasarBlock], aaFeed[2][kQuasarBlock];
     for (int c = 0; c < 2; ++c) { // a block is read before it is written
-        // A knob's value glides for 15 ms. The line waits until it arrives, or it would first fade to a time on the way
         const long lDelay = std::max(long(std::min(s.m_aSeconds[c], kLongest) * m_fSampleRate), long(kQuasarBlock));
-        m_aiWaits[c] = lDelay == m_aLines[c].Delay() ? 0 : m_aiWaits[c] + kQuasarBlock;
-        if (m_fMono < 0.0f || float(m_aiWaits[c]) > 0.016f * m_fSampleRate)
+        if (m_aKnobs[c].HasArrived(lDelay != m_aLines[c].Delay(), kQuasarBlock, m_fSampleRate) || m_fMono < 0.0f)
             m_aLines[c].SetDelay(lDelay);
         m_aLines[c].ReadAhead(aaEchoes[c], kQuasarBlock);
     }

@@ -1,6 +1,7 @@
 #pragma once
 #include "dsp/blocks/delay/FadingDelay.h"
 #include "quasar/audio/effects/KAEffect.h"
+#include "quasar/audio/effects/KnobArrival.h"
 #include "quasar/audio/effects/SwitchedFilter.h"
 
 namespace QuasarAudioLib2 {
@@ -41,7 +42,7 @@ public:
 private:
     CFadingDelay m_aLines[2];
     SwitchedFilter m_aFilters[2];
-    int m_aiWaits[2] = {};    // frames since a new time was set that isn't used yet
+    KnobArrival m_aKnobs[2];  // the lines' times
     float m_fMono = -1.0f;    // at the end of the last block; -1: there was none
     long m_lSilentFrames = 0; // silent frames that were the last to enter the lines
 };

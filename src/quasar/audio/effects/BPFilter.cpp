@@ -25,12 +25,13 @@ void BPFilter::process(float* pLeft, float* pRight, int, const SProcessParams& p
 
 template <class F> void BPFilter::Design(TCut& cut, float fFrequency, float fResonance, F&& make)
 {
+    fFrequency = KAFilterBiquad::NextFrequency(cut.m_fFrequency, fFrequency);
     if (fFrequency == cut.m_fFrequency && fResonance == cut.m_fResonance)
         return;
     cut.m_fFrequency = fFrequency;
     cut.m_fResonance = fResonance;
     KAFilterBiquad design;
-    make(design);
+    make(design, fFrequency);
     for (auto& channel : cut.m_aaSections)
         for (KAFilterBiquad& section : channel)
             section.copyFilterCoeffs(design);
@@ -39,11 +40,11 @@ template <class F> void BPFilter::Design(TCut& cut, float fFrequency, float fRes
 void BPFilter::process(float fLowCut, float fHighCut, float fLowResonance, float fHighResonance, float* pLeft,
                        float* pRight)
 {
-    Design(m_Low, fLowCut, fLowResonance, [&](KAFilterBiquad& design) {
-        design.makeHighPassFilter(m_fSampleRate, fLowCut, 1.6f - fLowResonance, false);
+    Design(m_Low, fLowCut, fLowResonance, [&](KAFilterBiquad& design, float f) {
+        design.makeHighPassFilter(m_fSampleRate, f, 1.6f - fLowResonance, false);
     });
-    Design(m_High, fHighCut, fHighResonance, [&](KAFilterBiquad& design) {
-        design.makeLowPassFilter(m_fSampleRate, fHighCut, 0.25f + 1.5f * fHighResonance, true);
+    Design(m_High, fHighCut, fHighResonance, [&](KAFilterBiquad& design, float f) {
+        design.makeLowPassFilter(m_fSampleRate, f, 0.25f + 1.5f * fHighResonance, true);
     });
 
     float* const apBuffers[2] = { pLeft, pRight };

@@ -22,7 +22,7 @@ void Flanger::reset(float fSampleRate)
     m_Taps.m_fDelay = -1.0f;
     m_fPhase = 0.0f;
     m_iFadeFrames = int(0.1f * fSampleRate + 0.5f);
-    m_iFadeLeft = m_iSilentFrames = m_iWaits = 0;
+    m_iFadeLeft = m_iSilentFrames = 0;
 }
 
 void Flanger::process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float, double)
@@ -41,14 +41,12 @@ void Flanger::process(float* pLeft, float* pRight, int iFrames, const SProcessPa
 void Flanger::process(const TSettings& s, int iFrames, float* pLeft, float* pRight)
 {
     const TTaps taps = { std::max(s.m_fDelay * m_fSampleRate, 2.0f), s.m_fDepth * m_fSampleRate };
-    // A knob's value glides for 15 ms. The taps wait until it arrives, or they would first fade to a value on the way
-    m_iWaits = taps == m_Taps ? 0 : m_iWaits + iFrames;
+    const bool bArrived = m_Knobs.HasArrived(!(taps == m_Taps), iFrames, m_fSampleRate);
     if (m_Taps.m_fDelay < 0.0f) {
         m_Taps = taps;
-    } else if (m_iFadeLeft <= 0 && float(m_iWaits) > 0.016f * m_fSampleRate) {
+    } else if (m_iFadeLeft <= 0 && bArrived) {
         m_OldTaps = std::exchange(m_Taps, taps);
         m_iFadeLeft = m_iFadeFrames;
-        m_iWaits = 0;
     }
 
     const bool bRests = m_iSilentFrames > int(m_uMask) && IsSilent(pLeft, pRight, iFrames);

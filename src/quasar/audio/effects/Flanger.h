@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/AlignedBuffer.h"
 #include "quasar/audio/effects/KAEffect.h"
+#include "quasar/audio/effects/KnobArrival.h"
 
 namespace QuasarAudioLib2 {
 
@@ -33,7 +34,7 @@ private:
 
     CAlignedBuffer<float> m_Left, m_Right; // rings
     TTaps m_Taps, m_OldTaps;
-    int m_iWaits = 0; // frames since other taps were set, which aren't used yet
+    KnobArrival m_Knobs; // of the taps
     unsigned m_uMask = 0, m_uWrite = 0;
     float m_fPhase = 0.0f;                  // of the sweep, in 2048ths
     int m_iFadeFrames = 0, m_iFadeLeft = 0; // 0 left: only m_Taps are heard

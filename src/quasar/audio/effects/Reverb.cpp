@@ -33,11 +33,6 @@ void Reverb::reset(float fSampleRate)
     for (CFadingDelay& predelay : m_aPredelays)
         if (bNewRate)
             predelay.Prepare(long(kLongestPredelay * fSampleRate), long(kPredelayFade * fSampleRate));
-    for (TCut* pCut : { &m_LowCut, &m_HighCut }) {
-        pCut->m_fFrequency = -1.0f;
-        for (KAFilterBiquad& filter : pCut->m_aFilters)
-            filter.setSampleRate(fSampleRate);
-    }
     m_fSampleRate = fSampleRate;
     m_uWrite = 0;
     m_iSilentFrames = 0;
@@ -49,6 +44,11 @@ void Reverb::rest()
     m_bFresh = true;
     for (CFadingDelay& predelay : m_aPredelays)
         predelay.Reset();
+    for (TCut* pCut : { &m_LowCut, &m_HighCut }) {
+        pCut->m_fFrequency = -1.0f;
+        for (KAFilterBiquad& filter : pCut->m_aFilters)
+            filter.setSampleRate(m_fSampleRate);
+    }
 }
 
 void Reverb::process(float* pLeft, float* pRight, int, const SProcessParams& params, float, double)
@@ -72,6 +72,11 @@ void Reverb::process(const TSettings& s, float* pLeft, float* pRight)
     // A large room is a little quieter on the right
     const float fRight = s.m_fSize > 0.5f ? 1.0f - 0.3f * (s.m_fSize - 0.5f) : 1.0f;
     const TGains gains = { 0.7f + 0.28f * s.m_fSize, 1.0f - s.m_fMix, { 1.5f * s.m_fMix, 1.5f * fRight * s.m_fMix } };
+    const long lPredelay = long(s.m_fPredelay * m_fSampleRate);
+    const bool bNewPredelay = lPredelay != m_aPredelays[0].Delay();
+    if (m_PredelayKnob.HasArrived(bNewPredelay, kQuasarBlock, m_fSampleRate) || m_bFresh)
+        for (CFadingDelay& predelay : m_aPredelays)
+            predelay.SetDelay(lPredelay);
     if (m_bFresh)
         m_Gains = gains;
     m_bFresh = false;
@@ -97,23 +102,23 @@ void Reverb::process(const TSettings& s, float* pLeft, float* pRight)
     m_iSilentFrames = bSilent && bWetSilent ? m_iSilentFrames + kQuasarBlock : 0;
 
     const auto cut = [&](TCut& cut, float fFrequency, auto make) {
+        fFrequency = KAFilterBiquad::NextFrequency(cut.m_fFrequency, fFrequency);
         if (fFrequency != cut.m_fFrequency) {
             cut.m_fFrequency = fFrequency;
             KAFilterBiquad design;
-            make(design);
+            make(design, fFrequency);
             for (KAFilterBiquad& filter : cut.m_aFilters)
                 filter.copyFilterCoeffs(design);
         }
         cut.m_aFilters[0].process2(aaWet[0], aaWet[1], kQuasarBlock, &cut.m_aFilters[1]);
     };
     cut(m_LowCut, s.m_fLowCut,
-        [&](KAFilterBiquad& design) { design.makeHighPassFilter(m_fSampleRate, s.m_fLowCut, 1.5f, false); });
+        [&](KAFilterBiquad& design, float f) { design.makeHighPassFilter(m_fSampleRate, f, 1.5f, false); });
     cut(m_HighCut, s.m_fHighCut,
-        [&](KAFilterBiquad& design) { design.makeLowPassFilter(m_fSampleRate, s.m_fHighCut, 0.5f, true); });
+        [&](KAFilterBiquad& design, float f) { design.makeLowPassFilter(m_fSampleRate, f, 0.5f, true); });
 
     float* const apBuffers[2] = { pLeft, pRight };
     for (int c = 0; c < 2; ++c) {
-        m_aPredelays[c].SetDelay(long(s.m_fPredelay * m_fSampleRate));
         m_aPredelays[c].Write(aaWet[c], kQuasarBlock);
         m_aPredelays[c].ReadWritten(aaWet[c], kQuasarBlock);
         for (int i = 0; i < kQuasarBlock; ++i)

@@ -3,6 +3,7 @@
 #include "platform/AlignedBuffer.h"
 #include "platform/Lanes.h"
 #include "quasar/audio/effects/KAEffect.h"
+#include "quasar/audio/effects/KnobArrival.h"
 #include "quasar/audio/filters/KAFilterBiquad.h"
 
 namespace QuasarAudioLib2 {
@@ -59,6 +60,7 @@ private:
     float m_fDamp = 0.0f;
     TCut m_LowCut, m_HighCut;
     CFadingDelay m_aPredelays[2] = { { 1, 1 }, { 1, 1 } };
+    KnobArrival m_PredelayKnob;
     TGains m_Gains;
     bool m_bFresh = true;
     int m_iSilentFrames = 0;

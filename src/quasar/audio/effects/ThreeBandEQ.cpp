@@ -42,9 +42,10 @@ void ThreeBandEQ::process(const float* pGains, const float* pFrequencies, const 
 {
     for (int b = 0; b < kBands; ++b) {
         TBand& band = m_aBands[b];
-        if (pGains[b] != band.m_fGain || pFrequencies[b] != band.m_fFrequency || pBandwidths[b] != band.m_fBandwidth) {
+        const float fFrequency = KAFilterBiquad::NextFrequency(band.m_fFrequency, pFrequencies[b]);
+        if (pGains[b] != band.m_fGain || fFrequency != band.m_fFrequency || pBandwidths[b] != band.m_fBandwidth) {
             band.m_fGain = pGains[b];
-            band.m_fFrequency = pFrequencies[b];
+            band.m_fFrequency = fFrequency;
             band.m_fBandwidth = pBandwidths[b];
             band.m_Left.makePeakingEQFilterMZTi(m_fSampleRate, band.m_fFrequency, band.m_fBandwidth, band.m_fGain,
                                                 false);

@@ -2,6 +2,7 @@
 #include "dsp/Units.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace QuasarAudioLib2 {
 
@@ -54,6 +55,7 @@ void KAFilterComb::clearHistory()
 {
     KAComb::clearHistory();
     m_read = m_newRead = 0;
+    m_reached = m_feedback;
     m_fade = 0.0f;
     m_requested = m_fading = false;
 }
@@ -68,7 +70,8 @@ void KAFilterComb::setCutoff(float note)
 void KAFilterComb::process(float* buffer, int n)
 {
     float* const pLine = m_memory.get();
-    const float fStep = 1.0f / (0.01f * m_sampleRate);
+    const float fStep = 1.0f / (0.01f * m_sampleRate), fFeedbackStep = (m_feedback - m_reached) / float(n);
+    float fFeedback = std::exchange(m_reached, m_feedback);
     const auto advance = [this](int& i) { i = i + 1 < m_length ? i + 1 : 0; };
     for (int i = 0; i < n; ++i) {
         if (m_requested && !m_fading) {
@@ -84,7 +87,8 @@ void KAFilterComb::process(float* buffer, int n)
             m_fade += fStep;
             advance(m_newRead);
         }
-        pLine[m_write] = buffer[i] + m_feedback * d;
+        fFeedback += fFeedbackStep;
+        pLine[m_write] = buffer[i] + fFeedback * d;
         buffer[i] = d;
         advance(m_read);
         advance(m_write);

@@ -56,7 +56,7 @@ public:
     void process(float* buffer, int n) override;
 
 private:
-    float m_sign, m_feedback = 0.0f;
+    float m_sign, m_feedback = 0.0f, m_reached = 0.0f; // m_reached: the feedback at the end of the last block
     int m_read = 0, m_newRead = 0;
     float m_fade = 0.0f; // share of the new tap
     bool m_requested = false, m_fading = false;

@@ -1,6 +1,7 @@
 #pragma once
 #include "quasar/audio/filters/BiquadDesigns.h"
 #include "quasar/audio/filters/KAFilter.h"
+#include <algorithm>
 
 namespace QuasarAudioLib2 {
 
@@ -47,6 +48,12 @@ public:
     void makePeakingEQFilter(float fs, float f, float bandwidth, float gainDb);
     void makePeakingEQFilterMZTi(float fs, float f, float bandwidth, float gainDb, bool scaleQ);
     void copyFilterCoeffs(const KAFilterBiquad& from);
+    // The frequency for an owner's next design: half an octave from the last one at most, whose sound the filter still
+    // remembers, or it would bang. last below 0: there was none
+    static float NextFrequency(float last, float wanted)
+    {
+        return last > 0.0f ? std::clamp(wanted, 0.7f * last, 1.4f * last) : wanted;
+    }
 
     const TBiquadCoeffs& coeffs() const { return m_c; }
 

@@ -4,6 +4,7 @@
 #include "platform/Memory.h"
 #include "platform/SampleFormats.h"
 #include "platform/SystemServices.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -51,13 +52,23 @@ template <class T> std::vector<std::string> AudioFileTemplate<T>::supportedFileE
     return v;
 }
 
-// Reads interleaved frames into planes
+// Reads interleaved frames into planes. Floats may go above full scale, where integers would be clipped: then all of
+// the sound becomes softer
 template <class T> static bool ReadPlanes(CAudioFileIO& io, int iStart, int iFrames, std::vector<T*> const& vTo)
 {
     const size_t uChannels = size_t(io.GetNumChannels());
+    float fPeak = 1.0f;
+    const auto measure = [&](float const* pFrames, long, long lCount) {
+        fPeak = std::max(fPeak, Vec::MaxMagnitude(pFrames, size_t(lCount) * uChannels));
+    };
+    if (std::is_same_v<T, short> && io.Info().m_iSampleKind == 1 && io.ReadInPieces(iStart, iFrames, measure) != 0)
+        return false;
     const auto take = [&](float const* pFrames, long lFrom, long lCount) {
-        std::vector<T> v(size_t(lCount) * uChannels);
-        GetConvertFloatToN(sizeof(T), std::is_same_v<T, float>)(v.data(), pFrames, long(v.size()), nullptr, 1);
+        std::vector<float> vScaled(pFrames, pFrames + size_t(lCount) * uChannels);
+        for (float& f : vScaled)
+            f /= fPeak;
+        std::vector<T> v(vScaled.size());
+        GetConvertFloatToN(sizeof(T), std::is_same_v<T, float>)(v.data(), vScaled.data(), long(v.size()), nullptr, 1);
         for (size_t c = 0; c < vTo.size(); ++c)
             for (long i = 0; i < lCount; ++i)
                 vTo[c][lFrom + i] = v[size_t(i) * uChannels + c];

@@ -13,6 +13,7 @@ void StepSequencer::trigger(int iOffset, bool bSnap)
     m_iOffset = iOffset;
     m_bSnap = bSnap;
     m_fLate = 0;
+    m_bFirstRound = true;
 }
 
 double StepSequencer::computePhaseFromPpq(double dPosition, double dLength)
@@ -26,8 +27,10 @@ double StepSequencer::computePhaseFromPpq(double dPosition, double dLength)
 void StepSequencer::takeLength(const Pattern& pattern)
 {
     const double dBeats = pattern.Beats();
-    if (std::exchange(m_dLength, dBeats) != dBeats && pattern.m_bSynced)
+    if (std::exchange(m_dLength, dBeats) != dBeats && pattern.m_bSynced) {
         m_dPhase = m_dPhase < 0 ? m_dSinceStart / dBeats : computePhaseFromPpq(m_dSinceStart, dBeats);
+        m_bFirstRound = m_bFirstRound && m_dSinceStart < dBeats;
+    }
 }
 
 // Sets the phase at the block's start as the trigger mode wants it. Answers by how many beats the pattern has moved
@@ -40,6 +43,7 @@ double StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning
     const float aGrid[] = { 0, 0, fStepBeats, 0.25f, 0.5f, 1, 2, 4 };
     if (eTrigger == kTriggerOff) {
         m_dPhase = computePhaseFromPpq(dSongPosition, dBeats);
+        m_bFirstRound = false;
     } else if (eTrigger == kTriggerOn) {
         m_dPhase -= m_iOffset * dBeatsPerFrame / dBeats;
     } else if (eTrigger <= kTriggerWhole && m_bSnap && bRunning) {
@@ -77,27 +81,30 @@ struct StepPlace
             i = 2 * iPair + !bFirst;
             u = std::max(bFirst ? v / fLonger : (v - fLonger) / (1 - fLonger), 0.0f);
         }
+        const auto before = [=](int iStep) { return iStep > 0 ? iStep - 1 : iSteps - 1; };
         const auto after = [=](int iStep) { return iStep + 1 < iSteps ? iStep + 1 : 0; };
-        m_iPrev = i > 0 ? i - 1 : iSteps - 1;
-        m_iNext = after(i);
 
         // Steps may begin earlier or later than their turn
-        const float fLate = pattern.Late(i), fNextLate = pattern.Late(m_iNext);
+        const float fLate = pattern.Late(i), fNextLate = pattern.Late(after(i));
         if (u >= 1 + fNextLate) {
-            m_iStep = m_iNext;
-            m_fPart = (u - 1 - fNextLate) / (1 - fNextLate + pattern.Late(after(m_iNext)));
+            m_iStep = after(i);
+            m_fPart = (u - 1 - fNextLate) / (1 - fNextLate + pattern.Late(after(m_iStep)));
         } else if (u < fLate) {
-            m_iStep = m_iPrev;
-            m_fPart = (u + 1 - pattern.Late(m_iPrev)) / (1 - pattern.Late(m_iPrev) + fLate);
+            m_iStep = before(i);
+            m_fPart = (u + 1 - pattern.Late(m_iStep)) / (1 - pattern.Late(m_iStep) + fLate);
+            m_bOfLastRound = i == 0;
         } else {
             m_iStep = i;
             m_fPart = (u - fLate) / (1 - fLate + fNextLate);
         }
+        m_iPrev = before(m_iStep);
+        m_iNext = after(m_iStep);
     }
 
     int m_iStep;
-    float m_fPart;        // of the step, 0 to 1
-    int m_iPrev, m_iNext; // of the step whose turn it is
+    float m_fPart; // of the step, 0 to 1
+    int m_iPrev, m_iNext;
+    bool m_bOfLastRound = false; // the first step is late
 };
 
 // The value of the first lane in a step
@@ -125,6 +132,12 @@ struct Pulse
         return fFrom <= fTo && ((fFrom >= m_fAttack && fTo <= m_fReleaseStart) ||
                                 (fFrom > m_fReleaseStart + m_fRelease && !m_Pattern.IsTied(m_Place.m_iStep)));
     }
+    // Whether a step goes on into the next one. Rests of an arpeggiator don't: the next note would begin in them
+    bool Glides(int iFrom, int iTo) const
+    {
+        return m_Pattern.IsTied(iFrom) && m_Pattern.Value(0, iTo) > 0 &&
+               (m_Pattern.Value(0, iFrom) > 0 || m_Pattern.m_iLanes == 1);
+    }
     float Value() const
     {
         const float u = m_Place.m_fPart;
@@ -132,16 +145,14 @@ struct Pulse
             const float f = std::clamp(fSince / (1 - m_fHold), 0.0f, 1.0f);
             return (1 - f) * fFrom + f * fTo;
         };
-        if (u < m_fAttack) {
-            const float fPrev = m_Pattern.Value(0, m_Place.m_iPrev);
-            return m_Pattern.IsTied(m_Place.m_iPrev) && fPrev > 0 ? glide(fPrev, m_fValue, u + 1 - m_fReleaseStart)
-                                                                  : u * m_fValue / m_fAttack;
-        }
+        if (u < m_fAttack)
+            return Glides(m_Place.m_iPrev, m_Place.m_iStep)
+                       ? glide(m_Pattern.Value(0, m_Place.m_iPrev), m_fValue, u + 1 - m_fReleaseStart)
+                       : u * m_fValue / m_fAttack;
         if (u <= m_fReleaseStart)
             return m_fValue;
-        const float fNext = m_Pattern.Value(0, m_Place.m_iNext);
-        if (m_Pattern.IsTied(m_Place.m_iStep) && fNext > 0)
-            return glide(m_fValue, fNext, u - m_fReleaseStart);
+        if (Glides(m_Place.m_iStep, m_Place.m_iNext))
+            return glide(m_fValue, m_Pattern.Value(0, m_Place.m_iNext), u - m_fReleaseStart);
         return u > m_fReleaseStart + m_fRelease ? 0.0f : m_fValue * (1 - (u - m_fReleaseStart) / m_fRelease);
     }
 
@@ -152,15 +163,16 @@ struct Pulse
 };
 
 // Steps are long: mostly all points lie in one, at the same value. False: not in this block
-static bool FillFlat(const Pattern& pattern, double dPhase, double dStep, float fLate, float* const* ppPoints,
-                     int& iActive)
+static bool FillFlat(const Pattern& pattern, double dPhase, double dStep, float fLate, bool bFirstRound,
+                     float* const* ppPoints, int& iActive)
 {
     if (dPhase < 0 || pattern.m_iSteps <= 0 || dPhase + 4 * dStep >= 1)
         return false;
     const StepPlace first(pattern, float(dPhase * pattern.m_iSteps));
     const StepPlace last(pattern, float((dPhase + 4 * dStep) * pattern.m_iSteps));
     const Pulse pulse(pattern, first, float(dStep * pattern.m_iSteps * 10), fLate);
-    if (first.m_iStep != last.m_iStep || !pulse.IsFlat(first.m_fPart, last.m_fPart))
+    if (first.m_iStep != last.m_iStep || !pulse.IsFlat(first.m_fPart, last.m_fPart) ||
+        (bFirstRound && first.m_bOfLastRound))
         return false;
     iActive = first.m_iStep;
     std::fill_n(ppPoints[0], kQuasarBlockPoints, pulse.Value());
@@ -183,11 +195,13 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
     }
 
     int iActive = -1;
-    if (pattern.m_iLanes > 0 && !FillFlat(pattern, m_dPhase, dStep, m_fLate, ppPoints, iActive)) {
+    bool bFirstRound = m_bFirstRound && pattern.m_iLanes != 1; // a modulator always has a value
+    if (pattern.m_iLanes > 0 && !FillFlat(pattern, m_dPhase, dStep, m_fLate, bFirstRound, ppPoints, iActive)) {
         int aSteps[kQuasarBlockPoints]; // -1: before the first
         double dPhase = m_dPhase;
         for (int k = 0; k < kQuasarBlockPoints; ++k) {
-            if (dPhase < 0 || iSteps <= 0) {
+            if (dPhase < 0 || iSteps <= 0 ||
+                (bFirstRound && StepPlace(pattern, float(dPhase * iSteps)).m_bOfLastRound)) {
                 aSteps[k] = -1;
                 ppPoints[0][k] = pattern.m_pBefore[0];
             } else {
@@ -198,8 +212,10 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
                 ppPoints[0][k] = Pulse(pattern, place, float(dStep * iSteps * 10), m_fLate).Value();
             }
             dPhase += dStep;
-            if (dPhase >= 1)
+            if (dPhase >= 1) {
                 dPhase -= 1;
+                bFirstRound = false;
+            }
         }
         for (int iLane = 1; iLane < pattern.m_iLanes; ++iLane)
             for (int k = 0; k < kQuasarBlockPoints; ++k)
@@ -209,6 +225,7 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
     if (m_dPhase >= 1) {
         m_dPhase -= std::floor(m_dPhase);
         m_fLate = 0;
+        m_bFirstRound = false;
     }
     return iActive;
 }

@@ -56,8 +56,10 @@ public:
         takeLength(pattern);
         m_dPhase += dPassedBeats / pattern.Beats();
         m_dSinceStart += dPassedBeats;
-        if (m_dPhase >= 1)
+        if (m_dPhase >= 1) {
             m_dPhase -= double(int64_t(m_dPhase));
+            m_bFirstRound = false;
+        }
         m_fLate = 0;
         return true;
     }
@@ -84,6 +86,7 @@ private:
     double m_dLength = 0.0;     // of the whole pattern, beats
     int m_iOffset = 0;
     bool m_bSnap = false;
-    float m_fLate = 0.0f; // how late the pattern began, as a share of the first step
+    float m_fLate = 0.0f;       // how late the pattern began, as a share of the first step
+    bool m_bFirstRound = false; // since the trigger: before a late first step there is nothing
 };
 }

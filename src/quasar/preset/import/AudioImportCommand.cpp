@@ -43,7 +43,7 @@ namespace {
 struct TImportJob
 {
     QuasarShellInterface& m_Shell;
-    std::string m_sPath;
+    std::string m_sPath; // empty: nothing is imported
     std::unique_ptr<QuasarProgressBar> m_pBar;
     std::unique_ptr<QuasarImportManager> m_pImporter; // destroyed first
 };
@@ -53,13 +53,17 @@ static int Run(void* p)
 {
     std::unique_ptr<TImportJob> pJob(static_cast<TImportJob*>(p));
     QuasarShellInterface& shell = pJob->m_Shell;
-    Import(*pJob->m_pImporter, pJob->m_sPath);
+    if (pJob->m_sPath.empty())
+        pJob->m_pImporter->finalise(pJob->m_pImporter->import());
+    else
+        Import(*pJob->m_pImporter, pJob->m_sPath);
     pJob.reset();
     shell.pendingTaskFinished(false);
     return 0;
 }
 
-void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPath)
+template <class F>
+static void Start(QuasarPreset& preset, std::string const& sPath, char const* pTitle, F const& newImporter)
 {
     QuasarShellInterface& shell = *preset.getShellInterface();
     VXWorkerThread* const pThread = shell.getImportThread();
@@ -67,13 +71,28 @@ void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPat
         pThread->joinThread(false, false); // one import after another
     auto pJob = std::make_unique<TImportJob>(TImportJob{ shell, sPath, nullptr, nullptr });
     if (VXProgressIndicatorManager* p = shell.getProgressIndicatorManager())
-        pJob->m_pBar =
-            std::make_unique<QuasarProgressBar>(*p, nullptr, p->newProgressIndicator("Analyzing audio", 0.1f, 1));
-    pJob->m_pImporter = NewImporter(preset, iSource, sPath, { pThread, pJob->m_pBar.get() });
+        pJob->m_pBar = std::make_unique<QuasarProgressBar>(*p, nullptr, p->newProgressIndicator(pTitle, 0.1f, 1));
+    pJob->m_pImporter = newImporter(QuasarJob{ pThread, pJob->m_pBar.get() });
     shell.pendingTaskStarted();
     TImportJob* const p = pJob.release();
     if (!pThread || !pThread->start(Run, p))
         Run(p);
+}
+
+void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPath)
+{
+    Start(preset, sPath, "Analyzing audio",
+          [&](QuasarJob const& job) { return NewImporter(preset, iSource, sPath, job); });
+}
+
+void startTimeAlign(QuasarPreset& preset)
+{
+    VXWorkerThread const* const pThread = preset.getShellInterface()->getImportThread();
+    if (pThread && pThread->isRunning())
+        return; // the import does it at its end
+    if (QuasarTimeAligner::isAwaited(preset))
+        Start(preset, "", "Computing time alignment",
+              [&](QuasarJob const& job) { return std::make_unique<QuasarTimeAligner>(preset, job); });
 }
 
 } // namespace QuasarSharedLib2

@@ -244,6 +244,20 @@ TEST_CASE("Quasar classic reverb: echoes of the combs, and how long they last")
             CHECK(std::abs((energy(0.6f) - energy(0.3f)) / dWanted - 1.0) < 0.15);
         }
     }
+    // A knob glides to a new predelay, which is heard after the fade: nothing comes earlier
+    Reverb turned;
+    turned.reset(48000.0f);
+    Reverb::TSettings late;
+    late.m_fMix = 1.0f;
+    float aaf[2][64] = {};
+    for (int b = 0; b < 420; ++b) { // 0.56 s
+        late.m_fPredelay = 0.3f * std::min(float(b) / 11.0f, 1.0f);
+        aaf[0][0] = aaf[1][0] = 1e-4f; // or it would rest
+        turned.process(late, aaf[0], aaf[1]);
+    }
+    const Sound hit = Response(turned, late, 14400);
+    CHECK(std::all_of(hit.m_vLeft.begin(), hit.m_vLeft.end(), [](float f) { return std::abs(f) < 1e-3f; }));
+
     Reverb reverb;
     Reverb::TSettings s;
     s.m_fMix = 0.0f;

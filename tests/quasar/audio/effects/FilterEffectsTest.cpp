@@ -4,10 +4,12 @@
 #include "quasar/audio/effects/BPFilter.h"
 #include "quasar/audio/effects/NewEffect.h"
 #include "quasar/audio/effects/Phaser.h"
+#include "quasar/audio/effects/Reverb.h"
 #include "quasar/audio/effects/ThreeBandEQ.h"
 #include "quasar/audio/effects/VOriv.h"
 #include "quasar/audio/signals/ControlSignalRenderer.h"
 #include <doctest/doctest.h>
+#include <functional>
 #include <string>
 
 using namespace QuasarAudioLib2;
@@ -72,6 +74,47 @@ TEST_CASE("Quasar effects: equaliser, cuts and bass enhancer have their response
         100.0, [&](float* l, float* r) { limiter.process(100.0f, 1.0f, 1.0f, false, l, r); }, 1.0f, 1.0);
     CHECK(dLimited < 0.5);
     CHECK(dLimited > -1.5);
+}
+
+TEST_CASE("Quasar effects: frequencies that jump don't bang")
+{
+    BPFilter low, high;
+    ThreeBandEQ eq;
+    Reverb reverb;
+    Reverb::TSettings wet;
+    wet.m_fMix = 1.0f;
+    const float aGains[3] = { 0.0f, 9.0f, 0.0f }, aWidths[3] = { 1.5f, 1.5f, 1.5f };
+    const struct
+    {
+        char m_aWhat[32];
+        std::function<void(float, float*, float*)> m_Process; // with a frequency
+    } aCases[] = {
+        { "low cut", [&](float f, float* l, float* r) { low.process(f, 2e4f, 0.35f, 0.35f, l, r); } },
+        { "high cut", [&](float f, float* l, float* r) { high.process(16.0f, f, 0.35f, 0.35f, l, r); } },
+        { "equaliser",
+          [&](float f, float* l, float* r) {
+              const float aFrequencies[3] = { 100.0f, f, 8000.0f };
+              eq.process(aGains, aFrequencies, aWidths, 64, l, r);
+          } },
+        { "reverb",
+          [&](float f, float* l, float* r) {
+              wet.m_fLowCut = f;
+              reverb.process(wet, l, r);
+          } },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        float fPeak = 0.0f;
+        for (int b = 0; b < 2000; ++b) {
+            float aaf[2][64];
+            for (int i = 0; i < 64; ++i)
+                aaf[0][i] = aaf[1][i] = 0.25f * float(std::sin(2.0 * M_PI * 1760.0 / kFs * (64 * b + i)));
+            c.m_Process(b / 100 % 2 ? 20.0f : 10000.0f, aaf[0], aaf[1]);
+            for (const float f : aaf[0])
+                fPeak = std::max(fPeak, std::abs(f));
+        }
+        CHECK(fPeak < 0.8f); // 9 dB above the tone are 0.7
+    }
 }
 
 TEST_CASE("Quasar effects: phaser notches lie where the all-passes turn by half a cycle")

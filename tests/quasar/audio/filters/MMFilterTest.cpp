@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 
 using namespace QuasarAudioLib2;
 using TComplex = std::complex<double>;
@@ -287,6 +288,36 @@ TEST_CASE("Multimode filter: filters that run together do what each does alone")
                     dWorst = std::max(dWorst, std::abs(double(s_aaa[0][i][c][k] - s_aaa[1][i][c][k])));
     }
     CHECK(dWorst < 1e-4);
+}
+
+TEST_CASE("Multimode filter: resonance and drive move without a step, and drop without a bang")
+{
+    for (int iType = 0; iType < 39; ++iType)
+        for (const bool bDrive : { false, true })
+            for (const int iBlocks : { 20, 1 }) { // in which the knob goes all the way
+                CAPTURE(iType);
+                CAPTURE(bDrive);
+                CAPTURE(iBlocks);
+                MMFilter filter(48000.0f);
+                float aLast[4] = {}, aPeaks[2] = {}, aSharp[2] = {}; // standing still, moving
+                for (int b = 0; b < 600; ++b) {
+                    float af[64];
+                    for (int i = 0; i < 64; ++i)
+                        af[i] = 0.25f * float(std::sin(2.0 * M_PI * 150.0 / 48000.0 * double(64 * b + i)));
+                    const float fKnob = 0.7f - 0.4f * std::clamp(float(b - 300) / float(iBlocks), 0.0f, 1.0f);
+                    Process(filter, TSettings(iType, 0.4f, bDrive ? 0.5f : fKnob, bDrive ? fKnob : 0.5f), af, nullptr);
+                    const bool bMoves = b >= 300 && b < 330;
+                    for (float f : af) {
+                        aPeaks[bMoves] = std::max(aPeaks[bMoves], b > 200 ? std::abs(f) : 0.0f);
+                        for (float& fLast : aLast)
+                            f -= std::exchange(fLast, f);
+                        aSharp[bMoves] = std::max(aSharp[bMoves], b > 200 ? std::abs(f) : 0.0f);
+                    }
+                }
+                CHECK(aPeaks[1] < 2.0f * aPeaks[0]);
+                if (iBlocks > 1)
+                    CHECK(aSharp[1] < aSharp[0] + 0.03f * std::max(aPeaks[0], 0.1f));
+            }
 }
 
 TEST_CASE("Multimode filter: every change of type under a held note is smooth, and none stays broken")

@@ -50,6 +50,12 @@ TEST_CASE("Samples: what is read of a file")
     CHECK(file.read(&pTo, 1, 10, 100, true, false, nullptr));
     CHECK(aTo[0] == 3990.0f / 8192.0f);
     CHECK_FALSE(file.read(&pTo, 1, 4000, 100));
+
+    const TTempSoundFile loud({ 0.5f, 2.0f, -1.0f }); // above full scale it isn't clipped, but all is softer
+    REQUIRE(file.load(loud.m_sPath, 0, 0, 0, 0, false));
+    CHECK(file.getSamples(0)[0] == 8192);
+    CHECK(file.getSamples(0)[1] == 32767);
+    CHECK(file.getSamples(0)[2] == -16384);
 }
 
 TEST_CASE("Samples: rates, cuts and turns")

@@ -188,7 +188,7 @@ namespace {
 // Four steps of 100 ms at 150 beats a minute
 struct Steps
 {
-    const float m_aValues[4] = { 1, 0.5f, 0.25f, 0.75f };
+    float m_aValues[4] = { 1, 0.5f, 0.25f, 0.75f };
     const float m_aSecond[4] = { 0.1f, 0.2f, 0.3f, 0.4f };
     const float* m_apLanes[2] = { m_aValues, m_aSecond };
     const float m_aBefore[2] = { 0, 0.9f };
@@ -232,6 +232,20 @@ TEST_CASE("Quasar sequencer: steps, ties, lengths, swing and early steps")
         { "a longer step", [](Steps& s) { s.m_Pattern.m_fHold = 1; }, { 40, 90, 190, 201 }, { 1, 1, 0.5f, 0.25f } },
         { "a short step", [](Steps& s) { s.m_aLengths[1] = 0.5f; }, { 40, 120, 130, 240 }, { 1, 0.5f, 0, 0.25f } },
         { "a tie", [](Steps& s) { s.m_aTies[0] = true; }, { 40, 75, 99, 140 }, { 1, 0.75f, 0.51f, 0.5f } },
+        { "a tied rest",
+          [](Steps& s) {
+              s.m_aValues[1] = 0;
+              s.m_aTies[1] = true;
+          },
+          { 40, 140, 190, 205 },
+          { 1, 0, 0, 0.25f } },
+        { "a tie into a late step",
+          [](Steps& s) {
+              s.m_aTies[0] = true;
+              s.m_aSwings[1] = 0.8f;
+          },
+          { 60, 98, 115, 135 },
+          { 1, 0.75f, 0.615f, 0.5f } },
         { "swing", [](Steps& s) { s.m_Pattern.m_fSwing = 0.5f; }, { 70, 110, 145, 155 }, { 1, 0, 0, 0.5f } },
         { "an early step", [](Steps& s) { s.m_aSwings[1] = 0.2f; }, { 30, 65, 75, 205 }, { 1, 0, 0.5f, 0.25f } },
         { "a late step", [](Steps& s) { s.m_aSwings[1] = 0.8f; }, { 60, 75, 125, 135 }, { 1, 0, 0, 0.5f } },
@@ -275,6 +289,14 @@ TEST_CASE("Quasar sequencer: when a pattern begins")
     const auto vCountIn = steps.Play(sequencer, kTrigger4th, 400, -0.9);
     CHECK(vCountIn[355] == 0);
     CHECK(vCountIn[365] == 1);
+
+    steps.m_aSwings[0] = 0.8f; // nothing plays before a late first step, later on the last one goes on until then
+    steps.m_aTies[3] = true;
+    sequencer.trigger();
+    const auto vFirstLate = steps.Play(sequencer, kTriggerOn, 800);
+    CHECK(vFirstLate[25] == 0);
+    CHECK(vFirstLate[35] == 1);
+    CHECK(vFirstLate[425] > 0.75f);
 
     CHECK(steps.Play(sequencer, kTriggerOff, 4, 0.3)[0] == 0.5f); // the second step of the song's pattern
     CHECK(steps.m_iStep == 1);

@@ -195,7 +195,9 @@ void GrainCloud::Render(const Block& block, float* pLeft, float* pRight)
 {
     const AudioFile& file = block.m_File;
     const SampleSeam& loop = block.m_Loop;
-    const bool bStereo = pRight && file.getNumChannels() > 1;
+    const bool bStereo = file.getNumChannels() > 1, bMono = !pRight;
+    if (bMono && bStereo) // half of each channel
+        pRight = pLeft;
     const float* const pWindow = block.m_Settings.m_pWindow;
     for (int i = 0; i < m_iGrains;) {
         Grain& grain = m_aGrains[i];
@@ -216,7 +218,9 @@ void GrainCloud::Render(const Block& block, float* pLeft, float* pRight)
             return grain.Presence(i) * fWindow * grain.m_fAmplitude * (1.0f / 32768.0f);
         };
         float aGains[2][kFrames + 8];
-        const float aSides[2] = { pRight ? 2.0f * (1.0f - grain.m_fPan) : 1.0f, 2.0f * grain.m_fPan };
+        float aSides[2] = { 2.0f * (1.0f - grain.m_fPan), 2.0f * grain.m_fPan };
+        if (bMono)
+            aSides[0] = aSides[1] = bStereo ? 0.5f : 1.0f;
         float fFrom = gain(0);
         for (int k = 0; k < iFrames; k += 8) {
             const float fTo = gain(k + 8);

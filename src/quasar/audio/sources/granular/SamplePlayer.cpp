@@ -109,7 +109,7 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
     const auto fStepStart = float(dStepPerHz * double(settings.m_pHz[0])),
                fStepEnd = float(dStepPerHz * double(settings.m_pHz[kQuasarBlockPoints - 1]));
     const float fBend = (fStepEnd - fStepStart) / float(kQuasarBlock);
-    const bool bStereo = pRight && file.getNumChannels() > 1;
+    const bool bStereo = file.getNumChannels() > 1, bMixed = bStereo && !pRight;
     float aSound[2][kQuasarBlock + 8] = {}; // readers fill whole lanes
 
     int iDone = 0;
@@ -167,10 +167,10 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
 
     float aGains[kQuasarBlockPoints];
     for (int k = 0; k < kQuasarBlockPoints; ++k)
-        aGains[k] = settings.GainAt(k) * (0.5f / 32768.0f) * (bEnded ? 0.25f * float(k) : 1.0f);
+        aGains[k] = settings.GainAt(k) * ((bMixed ? 0.25f : 0.5f) / 32768.0f) * (bEnded ? 0.25f * float(k) : 1.0f);
     MulAddPoints(aSound[0], aGains, pLeft);
-    if (pRight)
-        MulAddPoints(aSound[bStereo], aGains, pRight);
+    if (pRight || bMixed)
+        MulAddPoints(aSound[bStereo], aGains, bMixed ? pLeft : pRight);
     const double dFirst = double(settings.m_fStart) * file.samplerate();
     const double dSpan = double(settings.m_fEnd) * file.samplerate() - dFirst;
     m_fProgress = dSpan > 0.0 ? float(std::clamp((m_dPlace - dFirst) / dSpan, 0.0, 1.0)) : 0.0f;

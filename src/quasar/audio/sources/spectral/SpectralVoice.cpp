@@ -147,12 +147,15 @@ void SpectralVoice::addSource(int s, SpectralSettings const& settings, Frame con
     fSharp *= fStart;
     source.m_bSharpStart = fSharp > 0.0f;
 
-    const float fRatio = own.Ratio(), fWeight = own.Weight(frame.m_fWay);
     const int iBins = frame.m_iBins;
-    const bool bStereo = frame.m_bStereo && data.stereo;
     const bool bShared = frame.m_bStereo && !data.stereo; // one channel for both sides
+    const bool bMixed = !frame.m_bStereo && data.stereo;  // both channels for one side
+    // What both channels have stays as loud. The phases of noise are random, so its power counts
+    const float fShare = !bMixed ? 1.0f : settings.m_bNoise ? 0.70710678f : 0.5f;
+    const float fRatio = own.Ratio(), fWeight = fShare * own.Weight(frame.m_fWay);
     AnalysedFrame analysed;
-    for (int c = 0; c <= int(bStereo); ++c) {
+    for (int c = 0; c <= int(data.stereo); ++c) {
+        const int iSide = bMixed ? 0 : c;
         if (settings.m_bNoise)
             analysed.ReadNoise(data, iRead, c, fBetween, settings.m_bLegacyNoiseGain ? 0.25f * fWeight : fWeight,
                                iBins);
@@ -173,17 +176,17 @@ void SpectralVoice::addSource(int s, SpectralSettings const& settings, Frame con
             }
         };
 
-        for (int i = c; fSharp > 0.0f && i <= (bShared ? 1 : c); ++i) { // as recorded, at its own pitch
+        for (int i = iSide; fSharp > 0.0f && i <= (bShared ? 1 : iSide); ++i) { // as recorded, at its own pitch
             TonePhases phases;
             phases.m_bFirst = true;
             AddTones(analysed, 1.0f, iBins, phases, work.m_aOriginals[i]);
         }
-        if (settings.m_bAutoGain && c == 0) { // the spectrum before formants are taken out
+        if (settings.m_bAutoGain && iSide == 0) { // the spectrum before formants are taken out
             TonePhases phases;
-            phases.m_bFirst = source.m_aPhases[0].m_bFirst;
-            std::copy_n(source.m_aPhases[0].m_aPhases, iBins + 1, phases.m_aPhases);
+            phases.m_bFirst = source.m_aPhases[c].m_bFirst;
+            std::copy_n(source.m_aPhases[c].m_aPhases, iBins + 1, phases.m_aPhases);
             std::copy_n(analysed.m_aAmps, iBins + 1, phases.m_aAmps);
-            std::copy_n(source.m_aPhases[0].m_aMoves, iBins + 1, phases.m_aMoves);
+            std::copy_n(source.m_aPhases[c].m_aMoves, iBins + 1, phases.m_aMoves);
             work.m_Source.clear(iBins + 1);
             Synthesize(iBins * 5000 / 22050, phases, work.m_Source);
             AddTo(work.m_Reference);
@@ -194,12 +197,12 @@ void SpectralVoice::addSource(int s, SpectralSettings const& settings, Frame con
                 analysed.m_aAmps[k] *= pInverse[(k - 1) * (kToneBins / iBins)];
         }
         // Noise is set, not added, and one channel may go to both sides
-        const bool bAside = bShared || (settings.m_bNoise && frame.m_iSources > 1);
+        const bool bAside = bShared || (settings.m_bNoise && (bMixed || frame.m_iSources > 1));
         if (bAside)
             work.m_Source.clear(iBins + 1);
-        Synthesize(frame.m_iHighest, source.m_aPhases[c], bAside ? work.m_Source : work.m_aSums[c]);
+        Synthesize(frame.m_iHighest, source.m_aPhases[c], bAside ? work.m_Source : work.m_aSums[iSide]);
         if (bAside)
-            AddTo(work.m_aSums[c]);
+            AddTo(work.m_aSums[iSide]);
         if (bShared)
             AddTo(work.m_aSums[1]);
     }

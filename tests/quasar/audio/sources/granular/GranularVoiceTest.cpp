@@ -139,8 +139,8 @@ TEST_CASE("Quasar sampler: ends, channels and damaged loops")
     const AudioFile file = Sample(1000, { [](int) { return 1.0; }, [](int) { return -0.5; } });
     PlayerRig rig(file);
     std::vector<float> v = rig.Play(20);
-    CHECK(std::abs(v[500] - 0.25f) < 1e-4f);
-    CHECK(std::abs(v[990] - 0.25f) < 1e-4f);
+    CHECK(std::abs(v[500] - 0.0625f) < 1e-4f); // in mono, half of each channel
+    CHECK(std::abs(v[990] - 0.0625f) < 1e-4f);
     CHECK(v[1000] == 0.0f); // and until the next reset
     rig.m_Player.reset();
     float aLeft[kQuasarBlock] = {}, aRight[kQuasarBlock] = {};
@@ -152,7 +152,7 @@ TEST_CASE("Quasar sampler: ends, channels and damaged loops")
         PlayerRig point(file);
         point.SetLoop(eMode, 500, 500);
         v = point.Play(20);
-        CHECK(std::abs(v[490] - 0.25f) < 1e-4f);
+        CHECK(std::abs(v[490] - 0.0625f) < 1e-4f);
         CHECK(v[510] == 0.0f);
     }
 
@@ -269,6 +269,25 @@ TEST_CASE("Quasar grains: pitch and place go their own ways")
     rig.m_Settings.m_fSize = 0.1f;
     rig.Play(300);
     CHECK(std::abs(rig.m_avOut[0][15000] - rig.m_avOut[1][15000] - 0.25f * 0.05f) < 0.002f);
+}
+
+TEST_CASE("Quasar grains: in mono, a recording keeps its right side")
+{
+    const AudioFile file = Sample(96000, { [](int) { return 0.0; }, Sine });
+    for (const bool bFollowWave : { false, true }) {
+        CAPTURE(bFollowWave);
+        double aLevels[2];
+        for (const bool bStereo : { false, true }) {
+            CloudRig rig(file);
+            rig.m_Settings.m_iDensity = 4;
+            rig.m_Settings.m_bFollowWave = bFollowWave;
+            rig.m_bStereo = bStereo;
+            rig.Play(700);
+            std::swap(rig.m_avOut[0], rig.m_avOut[bStereo]);
+            aLevels[bStereo] = rig.Level();
+        }
+        CHECK(aLevels[0] == doctest::Approx(0.5 * aLevels[1]).epsilon(0.01));
+    }
 }
 
 TEST_CASE("Quasar grains: no loop of a file holds them up")

@@ -159,7 +159,7 @@ TEST_CASE("Spectral voice: each tone has its noise, also lower, and what was era
     }
 }
 
-TEST_CASE("Spectral voice: two channels stay apart, and one is on both sides")
+TEST_CASE("Spectral voice: two channels stay apart, mono has half of each, and one is on both sides")
 {
     const auto vLow = Tone(300.0f, 1.5f), vHigh = Tone(410.0f, 1.5f);
     SpectralRig rig(Analyse(vLow, &vHigh));
@@ -170,10 +170,25 @@ TEST_CASE("Spectral voice: two channels stay apart, and one is on both sides")
     CHECK(ToneError(rig.m_vRight, 48000.0f, 410.0f, 0.25f * kFramesGain) < 0.09f);
     CHECK(LevelAt(v, 48000.0f, 410.0f) < 1e-3f);
 
-    SpectralRig mono(Analyse(vLow));
-    mono.m_bStereo = true;
-    v = mono.Run(0.3f);
-    CHECK(v == mono.m_vRight);
+    rig.m_bStereo = false;
+    rig.Reset();
+    rig.Run(0.2f);
+    v = rig.Run(0.6f);
+    for (const float fHz : { 300.0f, 410.0f })
+        CHECK(ToneError(v, 48000.0f, fHz, 0.125f * kFramesGain) < 0.09f);
+    rig.m_Settings.m_bNoise = true;
+    const auto noise = [&](bool bStereo) {
+        rig.m_bStereo = bStereo;
+        rig.Reset();
+        rig.Run(0.2f);
+        return Rms(rig.Run(0.8f));
+    };
+    CHECK(noise(false) == doctest::Approx(noise(true)).epsilon(0.1)); // as loud as each of them
+
+    SpectralRig one(Analyse(vLow));
+    one.m_bStereo = true;
+    v = one.Run(0.3f);
+    CHECK(v == one.m_vRight);
 }
 
 TEST_CASE("Spectral voice: morphed sources sound in one spectrum, each at its own pitch")
