@@ -72,6 +72,16 @@ static TBiquadCoeffs Between(const TBiquadCoeffs& a, const TBiquadCoeffs& b, flo
              a.a2 + f * (b.a2 - a.a2) };
 }
 
+// A design while its cutoff falls by a share in each frame. The filter's own swing then keeps its size. By itself it
+// would keep its slope and grow, and a cutoff that goes up and down would pump it up
+static TBiquadCoeffs Falling(const TBiquadCoeffs& c, float fShare)
+{
+    // Of the input above the cutoff; very wide designs have 0 / 0
+    const float fPassed = (c.b0 - c.b1 + c.b2) / std::max(1.0f - c.a1 + c.a2, 1e-6f);
+    const float f = fShare * c.a2;
+    return { c.b0, c.b1 + fPassed * f, c.b2 - fPassed * f, c.a1 + f, c.a2 - f };
+}
+
 // Runs one filter, or two with the same settings, which then share the designs and are computed in parallel
 template <int kFilters> void KAFilterBiquad::Run(KAFilterBiquad* const* filters, float* const* buffers, int n)
 {
@@ -98,13 +108,17 @@ template <int kFilters> void KAFilterBiquad::Run(KAFilterBiquad* const* filters,
         y1[k] = filters[k]->m_y1;
         y2[k] = filters[k]->m_y2;
     }
+    float fFall = 0.0f; // share by which the cutoff falls in a frame
     for (int i = 0; i + 3 < n; i += 4) {
         if (bGlide && (i == 0 || fCutoffStep != 0.0f || fResonanceStep != 0.0f)) {
             first.updateFilter(fCutoff, fResonance);
+            fFall = fCutoffStep < 0.0f ? -0.25f * fCutoffStep / fCutoff : 0.0f;
             fCutoff += fCutoffStep;
             fResonance += fResonanceStep;
         }
-        const TBiquadCoeffs c = bNewDesign ? Between(first.m_last, first.m_c, float(i + 4) / float(n)) : first.m_c;
+        const TBiquadCoeffs c = bNewDesign     ? Between(first.m_last, first.m_c, float(i + 4) / float(n))
+                                : fFall > 0.0f ? Falling(first.m_c, fFall)
+                                               : first.m_c;
         float aaZeros[kFilters][4]; // computed first: only the poles depend on the sample before
         for (int k = 0; k < kFilters; ++k)
             for (int j = 0; j < 4; ++j) {

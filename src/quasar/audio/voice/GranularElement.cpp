@@ -46,9 +46,21 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
             members.Add(s);
     if (!members.m_iCount)
         return;
-    const int iFirst = members.m_iFirst;
-    const bool bSampler = sound.m_aSources[iFirst].m_bSampler, bAlone = members.m_iCount == 1;
+    const VoiceSound::Source& first = sound.m_aSources[members.m_iFirst];
+    if (first.m_bSampler != first.m_bWasSampler && m_dTime > 0.0) { // the other mode takes over within a block
+        playGranular(c, group, members, first.m_bWasSampler, kFadesOut);
+        playGranular(c, group, members, first.m_bSampler, kFadesIn);
+    } else {
+        playGranular(c, group, members, first.m_bSampler, { 1.0f, 1.0f });
+    }
+}
 
+void QuasarVoice::playGranular(const Context& c, const SourceGroup& group, const SourceSet& members, bool bSampler,
+                               ValuePair fade)
+{
+    const VoiceSound& sound = c.m_Sound;
+    const int iFirst = members.m_iFirst;
+    const bool bAlone = members.m_iCount == 1;
     WeightPair weights = group.m_Envelope;
     if (group.m_bMorphed) {
         weights = morphWeights(c, group.m_Spectral, true);
@@ -92,6 +104,7 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
             }
             grains.m_pFile = pFile;
             grains.m_pWindow = sound.m_aSources[s].m_pGrainWindow;
+            grains.m_pOldWindow = sound.m_aSources[s].m_pOldGrainWindow;
             grains.m_bFollowWave = sound.m_aSources[s].m_bGrainsFollowWave;
             float aHz[kPoints];
             recordingHz(iLayer, zone, aHz);
@@ -108,7 +121,7 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
                 m_aGranular[iLayer].cloud(s).process(m_fSampleRate, grains, pLeft, pRight, c.m_Block.m_Random);
         }
 
-        mixZone(c, group, kGranularElement, first, bAlone, members, weights, level);
+        mixZone(c, group, kGranularElement, first, bAlone, members, weights, level, fade);
     }
 }
 }

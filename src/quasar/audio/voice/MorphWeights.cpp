@@ -47,16 +47,15 @@ void MorphWeights::keep(const bool* pIncluded)
             m_a[s] = 0.0f;
 }
 
-MorphWeights XFadeWeights(const VoiceSound& sound, float fX, float fY, bool bCurved)
+MorphWeights XFadeWeights(const MorphWay& way, float fX, float fY, bool bCurved)
 {
-    const bool bLine = sound.m_eMorph == kXFadeLine || (sound.m_eMorph == kMorphLine && !sound.m_bLegacyLineXFade);
-    const int iLine = sound.m_eMorph == kXFadeLine ? kLineAToD : sound.m_iMorphLine;
-    MorphWeights weights = bLine ? MorphWeights::onLine(fX, iLine) : MorphWeights::onPad(fX, fY);
+    const bool bLine = way.m_eMode == kXFadeLine || (way.m_eMode == kMorphLine && !way.m_bLegacyLineXFade);
+    MorphWeights weights = bLine ? MorphWeights::onLine(fX, way.m_iLine) : MorphWeights::onPad(fX, fY);
     if (bCurved)
         weights.curve();
-    if (bLine && iLine != kLineAToD)
+    if (bLine && way.m_iLine != kLineAToD)
         for (int s = 0; s < kQuasarSources; ++s)
-            if ((s >= 2) != (iLine == kLineCToD))
+            if ((s >= 2) != (way.m_iLine == kLineCToD))
                 weights[s] = LevelOutsideLine(bCurved);
     return weights;
 }

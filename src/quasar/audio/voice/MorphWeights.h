@@ -31,20 +31,21 @@ struct WeightPair // at the start and at the end of a block
 };
 
 // Levels of sources that aren't morphed, but sound at the same time
-MorphWeights XFadeWeights(const VoiceSound& sound, float fX, float fY, bool bCurved);
+MorphWeights XFadeWeights(const MorphWay& way, float fX, float fY, bool bCurved);
 // The same for many voices, most of which are at one place
 class XFadeCache
 {
 public:
     void reset() { m_fX = -1.0f; }
-    const MorphWeights& get(const VoiceSound& sound, float fX, float fY, bool bCurved)
+    const MorphWeights& get(const MorphWay& way, float fX, float fY, bool bCurved)
     {
-        if (fX != m_fX || fY != m_fY)
-            m_Weights = XFadeWeights(sound, m_fX = fX, m_fY = fY, bCurved);
+        if (fX != m_fX || fY != m_fY || way != m_Way)
+            m_Weights = XFadeWeights(m_Way = way, m_fX = fX, m_fY = fY, bCurved);
         return m_Weights;
     }
 
 private:
+    MorphWay m_Way;
     float m_fX = -1.0f, m_fY = -1.0f;
     MorphWeights m_Weights;
 };

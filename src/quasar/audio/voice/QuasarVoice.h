@@ -331,9 +331,10 @@ private:
     void mixElement(const SourceSet& members, WeightPair weights, ValuePair gain, bool bStereo);
 
     // Adds kBusScratch1, which an element has filled, with the volume, pan and fades of a source's zone. level: of the
-    // element. bAlone: no other source has the element
+    // element. bAlone: no other source has the element. fade: besides the others
     void mixZone(const Context& c, const SourceGroup& group, SourceElement eElement, const ActiveZone& zone,
-                 bool bAlone, const SourceSet& members, const WeightPair& weights, ValuePair level);
+                 bool bAlone, const SourceSet& members, const WeightPair& weights, ValuePair level,
+                 ValuePair fade = { 1.0f, 1.0f });
 
     // FormantElement.cpp
     void processFormants(const Context& c, const SourceGroup& group);
@@ -356,6 +357,8 @@ private:
 
     // GranularElement.cpp
     void processGranular(const Context& c, const SourceGroup& group);
+    void playGranular(const Context& c, const SourceGroup& group, const SourceSet& members, bool bSampler,
+                      ValuePair fade);
     void playSample(const Context& c, const SourceGroup& group, int iLayer, int iSource, ValuePair level,
                     const float* pVolume, const AudioFile& file, float* pLeft, float* pRight);
 
@@ -483,6 +486,7 @@ private:
     static void SetBit(unsigned& uBits, int i, bool b) { uBits = (uBits & ~(1u << i)) | unsigned(b) << i; }
     unsigned m_uSounds = 0, m_uSounded = 0; // in this block and in the last one
     unsigned m_uMorphed = 0;                // in this block
+    MorphWay m_Morph;                       // the way in which they are
     unsigned m_uMorphReturns = 0;           // sources that fade in with the next block
     unsigned m_uFiltered = 0;               // filters were on when the source last played
 };

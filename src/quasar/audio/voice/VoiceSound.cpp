@@ -78,10 +78,11 @@ static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, Vo
     if (!source.m_bOn)
         return;
     source.m_Fade = { bWasOn ? 1.0f : 0.0f, bOn ? 1.0f : 0.0f };
+    const bool bPlayed = bWasOn && !bNewPreset; // in the last block
     source.m_bMorphed = preset.isSourceBeingMorphed(s, true);
     source.m_bStereo = preset.isSourceStereo(s);
     const auto IsElementOn = [&](SourceElement e, bool bOn) {
-        const bool bWas = std::exchange(source.m_aElementGoesOn[e], bOn), bBefore = bWasOn && !bNewPreset ? bWas : bOn;
+        const bool bWas = std::exchange(source.m_aElementGoesOn[e], bOn), bBefore = bPlayed ? bWas : bOn;
         source.m_aElementFades[e] = { bBefore ? 1.0f : 0.0f, bOn ? 1.0f : 0.0f };
         return bOn || bBefore;
     };
@@ -91,10 +92,13 @@ static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, Vo
     source.m_bVA = IsElementOn(kVAElement, preset.isVAOn(s));
     source.m_bNoise = IsElementOn(kNoiseElement, preset.isNoiseOn(s));
     source.m_bResynth = source.m_bAdditive && preset.getAdditiveMode(s) == kAdditiveResynthesis;
-    source.m_bSampler = source.m_bGranular && preset.getGranularMode(s) == kGranularSampler;
+    const bool bSampler = source.m_bGranular && preset.getGranularMode(s) == kGranularSampler;
+    const bool bWasSampler = std::exchange(source.m_bSampler, bSampler);
+    const bool bGranularPlayed = bPlayed && source.m_aElementFades[kGranularElement].m_fStart > 0.0f;
+    source.m_bWasSampler = bGranularPlayed ? bWasSampler : bSampler;
     source.m_iKeyTrack = preset.getSourceKeyTrack(s);
     const int iRouting = preset.getSourceEffectRouting(s);
-    source.m_iOldRouting = bWasOn && !bNewPreset ? source.m_iRouting : iRouting;
+    source.m_iOldRouting = bPlayed ? source.m_iRouting : iRouting;
     source.m_iRouting = iRouting;
     source.m_fTempo = source.HasRecording() ? 1000.0f * preset.getFloatParamValue(kASSTempo + s) : 0.0f;
 
@@ -154,7 +158,7 @@ static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, Vo
     if (source.m_bNoise)
         source.m_Noise = VoiceSound::ReadNoise(preset, s);
     if (source.m_bGranular) {
-        source.m_pGrainWindow = preset.getGranularParams(s);
+        source.m_pOldGrainWindow = std::exchange(source.m_pGrainWindow, preset.getGranularParams(s));
         source.m_bGrainsFollowWave = preset.doGrainsFollowWave(s);
     }
 }
@@ -262,9 +266,10 @@ void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
     ReadControls(0, kMorphEnvelopeX, true);
     ReadControls(kMorphEnvelopeX, kMainFilterCutoff, bMorphed);
     m_pNoteHz = preset.getNoteFrequencyTable();
-    m_eMorph = MorphMode(preset.getIntParamValue(kMorAll));
-    m_iMorphLine = preset.getIntParamValue(kMorLinMd);
-    m_bLegacyLineXFade = preset.getBoolParamValue(kLegMorphLinXF);
+    const auto eMorph = MorphMode(preset.getIntParamValue(kMorAll));
+    const bool bLine = eMorph == kMorphLine || eMorph == kMorphElementsLine;
+    m_Morph = { eMorph, bLine ? preset.getIntParamValue(kMorLinMd) : kLineAToD,
+                preset.getBoolParamValue(kLegMorphLinXF) };
     m_bLegacyNoiseVolume = preset.getLegSpVol();
     m_bMorphKeepsPitch = preset.getMorLock();
     m_bMorphAutoGain = preset.getBoolParamValue(kMorAutoGain);

@@ -126,6 +126,16 @@ inline constexpr ControllerPlace kControllers[] = {
     { kModPerform, kNumPerformValues - 1, 0.0f, 1.0f }, // the wheel
 };
 
+// How sources are morphed into each other, or share their levels
+struct MorphWay
+{
+    MorphMode m_eMode = kXFadePad;
+    int m_iLine = kLineAToD; // MorphLine; modes without that menu have this one
+    bool m_bLegacyLineXFade = false;
+
+    bool operator==(const MorphWay&) const = default;
+};
+
 // The sound as it is in one block, read once for all voices: asking the preset costs as much as a settled control
 struct VoiceSound
 {
@@ -143,8 +153,9 @@ struct VoiceSound
         ValuePair m_aElementFades[kNumElements];
         bool m_bMorphed, m_bStereo;
         bool m_bAdditive, m_bSpectral, m_bGranular, m_bVA, m_bNoise;
-        bool m_bResynth;               // the additive element plays a recording
-        bool m_bSampler;               // the granular element plays the sample as a sampler does
+        bool m_bResynth; // the additive element plays a recording
+        // The granular element plays the sample as a sampler does, now and in the last block
+        bool m_bSampler, m_bWasSampler;
         int m_iKeyTrack;               // 0: none, 1: with bends, 2: without
         int m_iRouting, m_iOldRouting; // m_iOldRouting: in the last block
         float m_fTempo;                // of the recording; 0: it doesn't follow the song's
@@ -154,7 +165,7 @@ struct VoiceSound
         bool m_bWide;
         bool m_bCentred; // with a single oscillator both sides are the same
         NoiseTable m_Noise;
-        const float* m_pGrainWindow;
+        const float *m_pGrainWindow, *m_pOldGrainWindow; // m_pOldGrainWindow: in the last block
         bool m_bGrainsFollowWave;
         SourceFilters::TSettings m_Filters;
         struct Spectral
@@ -213,9 +224,8 @@ struct VoiceSound
     bool m_bRecordings = false; // some sources play more than oscillators and noise
     Control m_aControls[kNumVoiceControls];
     const float* m_pNoteHz; // 129
-    MorphMode m_eMorph;
-    int m_iMorphLine; // MorphLine
-    bool m_bLegacyMorph, m_bLegacyLineXFade, m_bLegacyNoiseVolume, m_bMonoRecordings, m_bMorphKeepsPitch;
+    MorphWay m_Morph;
+    bool m_bLegacyMorph, m_bLegacyNoiseVolume, m_bMonoRecordings, m_bMorphKeepsPitch;
     bool m_bMorphAutoGain, m_bLegacySpectralGain;
     int m_iQuality; // 0: for small devices, to 4
     struct MainFilter

@@ -40,6 +40,7 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
     followModulators(c);
 
     const unsigned uWereMorphed = m_uMorphed; // a source that is switched while it is morphed isn't heard alone
+    const MorphWay oldWay = m_dTime > 0.0 ? m_Morph : sound.m_Morph;
     const GroupFade fade = followMorph(c);
     bool aAlone[kQuasarSources] = {}, bAlone = false;
     SourceSet morphed;
@@ -49,7 +50,7 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
             continue;
         if (m_uMorphed >> s & 1)
             morphed.Add(s);
-        else if (source.m_Fade == ValuePair{ 1.0f, 1.0f } || !((uWereMorphed | m_uMorphReturns) >> s & 1))
+        else if (source.m_Fade == ValuePair{ 1.0f, 1.0f } || !(source.m_bMorphed || (uWereMorphed >> s & 1)))
             aAlone[s] = source.m_bOn && (m_aZones[0][s].IsOn() || m_aZones[1][s].IsOn());
         bAlone = bAlone || aAlone[s];
         if (!aAlone[s] && s != morphed.m_iFirst)
@@ -68,16 +69,17 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
         return;
     }
     const ValuePair x = render(c, kMorphAllX), y = render(c, kMorphAllY);
-    const auto Level = [&](int s, float fX, float fY) {
-        return m_Shared.m_XFades.get(sound, fX, fY, block.m_bEqualPowerXFade)[s];
+    const auto Level = [&](int s, const MorphWay& way, float fX, float fY) {
+        return m_Shared.m_XFades.get(way, fX, fY, block.m_bEqualPowerXFade)[s];
     };
     for (int s = 0; s < kQuasarSources; ++s)
         if (aAlone[s])
-            processAlone(c, s, fade.Of(s, { Level(s, x.m_fStart, y.m_fStart), Level(s, x.m_fEnd, y.m_fEnd) }));
+            processAlone(
+                c, s, fade.Of(s, { Level(s, oldWay, x.m_fStart, y.m_fStart), Level(s, m_Morph, x.m_fEnd, y.m_fEnd) }));
 }
 
 // When other sources are morphed than before, all of them, old and new, fade out within this block and in within the
-// next
+// next. When they are morphed in another way, all sources do: the others may have had another level
 QuasarVoice::GroupFade QuasarVoice::followMorph(const Context& c)
 {
     unsigned uMorphed = 0;
@@ -87,10 +89,12 @@ QuasarVoice::GroupFade QuasarVoice::followMorph(const Context& c)
             uMorphed |= 1u << s;
     }
     const unsigned uReturn = std::exchange(m_uMorphReturns, 0u);
-    if (uMorphed != m_uMorphed && m_dTime > 0.0 && !uReturn && isMorphHeard(c, uMorphed)) {
-        m_uMorphReturns = m_uMorphed | uMorphed;
+    const bool bOtherWay = (uMorphed || m_uMorphed) && m_Morph != c.m_Sound.m_Morph;
+    if (m_dTime > 0.0 && !uReturn && (bOtherWay || (uMorphed != m_uMorphed && isMorphHeard(c, uMorphed)))) {
+        m_uMorphReturns = bOtherWay ? (1u << kQuasarSources) - 1 : m_uMorphed | uMorphed;
         return { m_uMorphReturns, kFadesOut };
     }
+    m_Morph = c.m_Sound.m_Morph;
     m_uMorphed = uMorphed;
     return m_dTime > 0.0 && uReturn ? GroupFade{ uReturn, kFadesIn } : GroupFade();
 }
@@ -101,7 +105,7 @@ bool QuasarVoice::isMorphHeard(const Context& c, unsigned uMorphed) const
 {
     if (!uMorphed || !m_uMorphed)
         return true;
-    const bool bOwnPlaces = c.m_Sound.m_eMorph >= kMorphElementsLine;
+    const bool bOwnPlaces = m_Morph.m_eMode >= kMorphElementsLine;
     const int iEnd = bOwnPlaces ? kMainFilterCutoff : kMorphEnvelopeX;
     MorphWeights most;
     for (int i = bOwnPlaces ? kMorphEnvelopeX : kMorphAllX; i < iEnd; i += 2) {
@@ -194,7 +198,7 @@ void QuasarVoice::processMorphed(const Context& c, const SourceSet& members, Val
     group.m_Level = level;
     group.m_bMorphed = true;
     group.m_Members = members;
-    const bool bOwnPlaces = c.m_Sound.m_eMorph >= kMorphElementsLine;
+    const bool bOwnPlaces = m_Morph.m_eMode >= kMorphElementsLine;
     const auto Place = [&](VoiceControl eX) { return MorphPlace{ render(c, eX), render(c, VoiceControl(eX + 1)) }; };
     const MorphPlace all = bOwnPlaces ? MorphPlace() : Place(kMorphAllX);
     group.m_Envelope = morphWeights(c, bOwnPlaces ? Place(kMorphEnvelopeX) : all, false);
@@ -217,9 +221,9 @@ void QuasarVoice::processMorphed(const Context& c, const SourceSet& members, Val
 
 WeightPair QuasarVoice::morphWeights(const Context& c, const MorphPlace& place, bool bCurved) const
 {
-    const bool bPad = c.m_Sound.m_eMorph == kMorphPad || c.m_Sound.m_eMorph == kMorphElementsPad;
+    const bool bPad = m_Morph.m_eMode == kMorphPad || m_Morph.m_eMode == kMorphElementsPad;
     const auto At = [&](float fX, float fY) {
-        MorphWeights weights = bPad ? MorphWeights::onPad(fX, fY) : MorphWeights::onLine(fX, c.m_Sound.m_iMorphLine);
+        MorphWeights weights = bPad ? MorphWeights::onPad(fX, fY) : MorphWeights::onLine(fX, m_Morph.m_iLine);
         if (bCurved && c.m_Block.m_bEqualPowerXFade)
             weights.curve();
         return weights;
@@ -342,7 +346,8 @@ ValuePair QuasarVoice::switchGain(const Context& c, int iSource, SourceElement e
 }
 
 void QuasarVoice::mixZone(const Context& c, const SourceGroup& group, SourceElement eElement, const ActiveZone& zone,
-                          bool bAlone, const SourceSet& members, const WeightPair& weights, ValuePair level)
+                          bool bAlone, const SourceSet& members, const WeightPair& weights, ValuePair level,
+                          ValuePair fade)
 {
     const bool bMix = group.m_bMorphed && !c.m_Sound.m_bLegacyMorph;
     ValuePair gain = { 1.0f, 1.0f };
@@ -362,6 +367,7 @@ void QuasarVoice::mixZone(const Context& c, const SourceGroup& group, SourceElem
     }
     if (bAlone)
         gain = gain * switchGain(c, members.m_iFirst, eElement);
+    gain = gain * fade;
     float aLeft[kPoints], aRight[kPoints];
     for (int k = 0; k < kPoints; ++k) {
         const float f = gain.At(k);

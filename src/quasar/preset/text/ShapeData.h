@@ -14,7 +14,8 @@ struct ShapeData
         AudioAssetRef m_AdditiveShape, m_VAShape, m_Noise;
         QuasarAudioLib2::Envelope* m_pAdditiveCurve = nullptr; // curves of modulation maps; null: none
         QuasarAudioLib2::Envelope* m_pSpectralCurve = nullptr;
-        float m_aWindow[kWindow] = {};
+        float m_aaWindows[2][kWindow] = {}; // the last one stays, since notes may still sound with it
+        int m_iWindow = 0;                  // in use
         float m_aFormants[4][kFormant] = {};
         // Of the analog element's voices, close together and wide
         float m_aPans[2][kUnison] = {};

@@ -177,14 +177,14 @@ void QuasarPreset::getVANoise(int iSource, float*& pLeft, float*& pRight, int& i
 
 bool QuasarPreset::loadGranularWindow(int iSource, std::string const& sPath)
 {
-    float(&aWindow)[ShapeData::kWindow] = m_pShapes->m_aSources[iSource].m_aWindow;
     float aNew[ShapeData::kWindow];
-    std::copy_n(aWindow, ShapeData::kWindow, aNew); // a short file leaves the rest
+    std::copy_n(getGranularParams(iSource), ShapeData::kWindow, aNew); // a short file leaves the rest
     std::string sFile;
     if (sPath.empty() || !Resolve(getShellInterface(), sPath, sFile) || !loadCsv(sFile, aNew, ShapeData::kWindow))
         return false;
     const std::lock_guard lock(m_Mutex);
-    std::copy_n(aNew, ShapeData::kWindow, aWindow);
+    m_pShapes->m_aSources[iSource].m_iWindow ^= 1;
+    std::copy_n(aNew, ShapeData::kWindow, getGranularParams(iSource));
     sources[iSource].GrWind = sPath;
     return true;
 }
@@ -205,7 +205,11 @@ bool QuasarPreset::loadFormantShape(int iSource, int iShape, std::string const& 
     return !bFailed;
 }
 
-float* QuasarPreset::getGranularParams(int iSource) { return m_pShapes->m_aSources[iSource].m_aWindow; }
+float* QuasarPreset::getGranularParams(int iSource)
+{
+    ShapeData::Source& source = m_pShapes->m_aSources[iSource];
+    return source.m_aaWindows[source.m_iWindow];
+}
 
 float* QuasarPreset::getFormantCurve(int iSource, int iCurve)
 {

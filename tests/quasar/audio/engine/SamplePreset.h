@@ -21,8 +21,10 @@ struct SamplePreset : StandInPreset
         m_File.assign(&p, 1, kFrames, 48000.0f, 0.575f, false);
         for (double d : { 0.0, 50.0 * kCycle / 48000.0, 150.0 * kCycle / 48000.0, 1.0 })
             m_Markers.insertEvenIfExists(d);
-        for (int i = 0; i < 500; ++i)
-            m_aWindow[i] = float(0.5 - 0.5 * std::cos(2.0 * M_PI * i / 499.0));
+        for (int i = 0; i < 500; ++i) {
+            m_aaWindows[0][i] = float(0.5 - 0.5 * std::cos(2.0 * M_PI * i / 499.0));
+            m_aaWindows[1][i] = m_aaWindows[0][i] * m_aaWindows[0][i];
+        }
         for (int s = 0; s < kQuasarSources; ++s)
             Set(kAVAOn + s, 0);
         SetMode(0, 1);
@@ -35,7 +37,7 @@ struct SamplePreset : StandInPreset
     bool isGranularOn(int s) override { return getBoolParamValue(kAGrOn + s); }
     int getGranularMode(int s) override { return getIntParamValue(kAGrMode + s); }
     QuasarAudioLib2::AudioFile* getGranularData(int, int) override { return &m_File; }
-    float* getGranularParams(int) override { return m_aWindow; }
+    float* getGranularParams(int s) override { return m_aaWindows[getIntParamValue(kAGrWind + s)]; }
     QuasarAudioLib2::WarpPoints* getZoneWarpMarkers(int, int) override { return &m_Markers; }
     int getZoneLoopStartMarker(int, int) override { return 1; }
     int getZoneLoopEndMarker(int, int) override { return 2; }
@@ -46,7 +48,7 @@ struct SamplePreset : StandInPreset
 
     QuasarAudioLib2::AudioFile m_File;
     QuasarAudioLib2::WarpPoints m_Markers;
-    float m_aWindow[500];
+    float m_aaWindows[2][500];
 };
 
 struct SampleRig : EngineRig<SamplePreset>

@@ -90,6 +90,27 @@ TEST_CASE("Biquads: a cutoff falls by an octave a block and arrives")
     }
 }
 
+TEST_CASE("Biquads: a cutoff that moves fast doesn't pump the filter up")
+{
+    for (const unsigned uMode : { KAFilterBiquad::kLowPass, KAFilterBiquad::kHighPass }) {
+        CAPTURE(uMode);
+        KAFilterBiquad filter{ int(uMode) };
+        filter.setSampleRate(48000.0f);
+        filter.setResonance(0.7f);
+        float fPeak = 0.0f;
+        for (int b = 0; b < 3000; ++b) {
+            filter.setCutoff(45.0f + 8.0f * std::sin(2.0f * float(M_PI) * 220.0f * float(64 * b) / 48000.0f));
+            float af[64];
+            for (int i = 0; i < 64; ++i)
+                af[i] = 0.25f * std::sin(2.0f * float(M_PI) * float((64 * b + i) % 960) / 960.0f);
+            filter.process(af, 64);
+            for (const float f : af)
+                fPeak = std::max(fPeak, std::abs(f));
+        }
+        CHECK(fPeak < 1.0f);
+    }
+}
+
 TEST_CASE("Biquads: what is no number doesn't stay")
 {
     KAFilterBiquadBP filter;

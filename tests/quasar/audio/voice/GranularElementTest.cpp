@@ -278,16 +278,23 @@ TEST_CASE("Quasar granular element: without a loop, a recording ends; a place at
 
 TEST_CASE("Quasar elements: switched under a note, they fade; new notes have all of their attack")
 {
+    for (const QuasarParamID eSwitch : { kAGrMode, kAGrWind, kAGrOn }) {
+        CAPTURE(eSwitch);
+        SampleRig rig;
+        rig.m_Preset.SetMode(0, eSwitch == kAGrOn);
+        rig.NoteOn(60);
+        rig.RunSeconds(0.2f);
+        const float fSteepest = rig.LargestStep(4800);
+        for (int i = 0; i < 10; ++i) { // anywhere in the tone's cycle
+            rig.m_Preset.Set(eSwitch, (i + (eSwitch != kAGrOn)) % 2);
+            rig.Run(5);
+        }
+        CHECK(rig.LargestStep(4800) < 2.0f * fSteepest);
+    }
+
     SampleRig rig;
     rig.NoteOn(60);
-    rig.RunSeconds(0.2f);
-    const float fSteepest = rig.LargestStep(4800);
-    for (int i = 0; i < 10; ++i) { // anywhere in the tone's cycle
-        rig.m_Preset.Set(kAGrOn, i % 2);
-        rig.Run(5);
-    }
-    CHECK(rig.LargestStep(4800) < 2.0f * fSteepest);
-
+    rig.Run(5);
     rig.m_Audio.clearNotes(&rig.m_Preset);
     rig.m_Preset.Set(kAGrOn, 0);
     rig.Run(5);

@@ -16,8 +16,8 @@ TEST_CASE("Quasar voice: levels of sources that aren't morphed")
         bool m_bCurved;
         float m_a[4];
     } aCases[] = {
-        { "line, its end", kXFadeLine, 0, 1.0f, 0.5f, false, { 0, 0, 0, 1 } },
-        { "line, half-way", kXFadeLine, 0, 0.5f, 0.5f, true, { 0, r, r, 0 } },
+        { "line, its end", kXFadeLine, 2, 1.0f, 0.5f, false, { 0, 0, 0, 1 } },
+        { "line, half-way", kXFadeLine, 2, 0.5f, 0.5f, true, { 0, r, r, 0 } },
         { "pad, centre", kXFadePad, 0, 0.5f, 0.5f, true, { p, p, p, p } },
         { "pad, top right", kXFadePad, 0, 1.0f, 1.0f, false, { 0, 1, 0, 0 } },
         { "morphs of A and B", kMorphLine, 0, 0.25f, 0.0f, false, { 0.75f, 0.25f, 0.5f, 0.5f } },
@@ -26,11 +26,7 @@ TEST_CASE("Quasar voice: levels of sources that aren't morphed")
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
-        VoiceSound sound;
-        sound.m_eMorph = c.m_eMode;
-        sound.m_iMorphLine = c.m_iLine;
-        sound.m_bLegacyLineXFade = false;
-        const MorphWeights weights = XFadeWeights(sound, c.m_fX, c.m_fY, c.m_bCurved);
+        const MorphWeights weights = XFadeWeights({ c.m_eMode, c.m_iLine }, c.m_fX, c.m_fY, c.m_bCurved);
         for (int s = 0; s < kQuasarSources; ++s)
             CHECK(weights[s] == Approx(c.m_a[s]).epsilon(1e-5).scale(1));
     }

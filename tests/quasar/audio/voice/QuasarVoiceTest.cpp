@@ -256,17 +256,18 @@ TEST_CASE("Quasar voice: what is switched under a held note doesn't click")
 {
     struct SinePreset : StandInPreset
     {
-        SynthWaveform* getVAWaveform(int) override
+        SynthWaveform* getVAWaveform(int s) override
         {
-            static SynthWaveform sine = [] {
+            const auto Make = [](float fPhase) {
                 float aCycle[SynthWaveform::kFrameSize];
                 for (size_t i = 0; i < std::size(aCycle); ++i)
-                    aCycle[i] = std::sin(6.2831853f * float(i) / float(std::size(aCycle)));
+                    aCycle[i] = std::sin(6.2831853f * (fPhase + float(i) / float(std::size(aCycle))));
                 SynthWaveform wave;
                 wave.generate(aCycle);
                 return wave;
-            }();
-            return &sine;
+            };
+            static SynthWaveform aWaves[2] = { Make(0.0f), Make(0.125f) };
+            return &aWaves[getIntParamValue(kAVAShpe + s)];
         }
         bool isSourceFilterParallel(int) override { return getBoolParamValue(kSFiPar); }
         bool isSourceBeingMorphed(int s, bool) const override
@@ -293,11 +294,14 @@ TEST_CASE("Quasar voice: what is switched under a held note doesn't click")
         { "two sides, with a filter", kAStereo, 0, { { kAF1On, 1 } } },
         { "two sides", kAStereo, 0, {} },
         { "another unison", kAVAWideUnison, 1, {} },
+        { "another wave", kAVAShpe, 1, {} },
         { "to the second filter", kSAEfxRot, 2, { { kF2On, 1 } } },
         { "a main filter, a comb", kF1On, 1, { { kF1Type, kFilterCombPos } } },
         { "at the far end of a morph", kDOn, 0, { { kMorAll, 1 }, { kMorLinMd, 2 }, { kBOn, 1 }, { kDOn, 1 } } },
         { "the first of a morph", kAOn, 0, { { kMorAll, 1 }, { kMorLinMd, 2 }, { kBOn, 1 }, { kDOn, 1 } } },
         { "all but one of a morph", kAOn, 0, { { kMorAll, 1 }, { kMorLinMd, 0 }, { kBOn, 1 } } },
+        { "levels along a line", kMorAll, 0, { { kBOn, 1 } } },
+        { "a morph in place of levels", kMorAll, 1, { { kMorLinMd, 2 }, { kBOn, 1 } } },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);

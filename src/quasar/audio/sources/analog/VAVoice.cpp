@@ -131,6 +131,7 @@ void VAVoice::Start(int iSource, float fPhase, VXRandomnessSource& random)
         const float f = fPhase < 1.0f ? fPhase : random.Uniform();
         oscillator.m_uPhase = oscillator.m_uMaster = uint32_t(f * kPhaseUnits);
         oscillator.m_fSymmetry = 0.0f;
+        oscillator.m_pWave = nullptr;
     }
 }
 
@@ -240,7 +241,15 @@ void VAVoice::AddOscillators(int iSource, const Settings& settings, float* pLeft
         run.m_Sync = { Limit(sync.m_fStart, run.m_Cycles.m_fStart), Limit(sync.m_fEnd, run.m_Cycles.m_fEnd) };
         BandReader reader(*settings.m_pWave, run.m_Cycles.m_fStart * run.m_Sync.m_fStart, run.m_fSymmetry);
         float aValues[kFrames];
-        Walk(m_aOscillators[iSource][i], run, reader, aValues);
+        Oscillator& oscillator = m_aOscillators[iSource][i];
+        const SynthWaveform* const pOld = std::exchange(oscillator.m_pWave, settings.m_pWave);
+        const float fStep =
+            pOld && pOld != settings.m_pWave ? oscillator.m_fValue - reader.Read(oscillator.m_uPlace) : 0.0f;
+        Walk(oscillator, run, reader, aValues);
+        if (fStep != 0.0f) // the step to another wave goes away within the block; the old wave may be gone
+            for (int k = 0; k < kFrames; ++k)
+                aValues[k] += fStep * (1.0f - float(k + 1) / float(kFrames));
+        oscillator.m_fValue = aValues[kFrames - 1];
 
         const auto Add = [&](float* pOut, float fShare) {
             const float fGain = mine.m_fStart * fShare, fStep = (mine.m_fEnd * fShare - fGain) / float(kFrames);
@@ -288,6 +297,7 @@ void VAVoice::Walk(Oscillator& oscillator, const Run& run, BandReader& reader, f
         reader.ReadBlock(aPlaces, pValues);
         oscillator.m_uPhase = oscillator.m_uMaster = uFirst + kFrames * uStep + (kFrames * (kFrames - 1) / 2) * uGrowth;
         oscillator.m_fSymmetry = 0.5f;
+        oscillator.m_uPlace = aPlaces[kFrames - 1];
         return;
     }
 
@@ -338,5 +348,6 @@ void VAVoice::Walk(Oscillator& oscillator, const Run& run, BandReader& reader, f
     oscillator.m_uPhase = uint32_t(uPhase);
     oscillator.m_uMaster = uint32_t(bSync ? uMaster : uPhase);
     oscillator.m_fSymmetry = now.m_fSymmetry;
+    oscillator.m_uPlace = aPlaces[kFrames - 1];
 }
 }

@@ -198,7 +198,7 @@ void GrainCloud::Render(const Block& block, float* pLeft, float* pRight)
     const bool bStereo = file.getNumChannels() > 1, bMono = !pRight;
     if (bMono && bStereo) // half of each channel
         pRight = pLeft;
-    const float* const pWindow = block.m_Settings.m_pWindow;
+    const float *const pWindow = block.m_Settings.m_pWindow, *const pOldWindow = block.m_Settings.m_pOldWindow;
     for (int i = 0; i < m_iGrains;) {
         Grain& grain = m_aGrains[i];
         if (grain.m_iFirst >= kFrames) { // it begins in a later block
@@ -214,7 +214,10 @@ void GrainCloud::Render(const Block& block, float* pLeft, float* pRight)
         const auto gain = [&](int i) {
             const float f = std::min(fScale * float(grain.m_iElapsed + i), float(kWindow - 1));
             const int k = std::min(int(f), kWindow - 2);
-            const float fWindow = pWindow[k] + (f - float(k)) * (pWindow[k + 1] - pWindow[k]);
+            const auto read = [&](const float* p) { return p[k] + (f - float(k)) * (p[k + 1] - p[k]); };
+            float fWindow = read(pWindow);
+            if (pOldWindow && pOldWindow != pWindow)
+                fWindow += (1.0f - float(grain.m_iFirst + i) / float(kFrames)) * (read(pOldWindow) - fWindow);
             return grain.Presence(i) * fWindow * grain.m_fAmplitude * (1.0f / 32768.0f);
         };
         float aGains[2][kFrames + 8];

@@ -63,6 +63,7 @@ public:
     struct Settings : SampleSettings
     {
         const float* m_pWindow = nullptr;     // level over a grain: kWindow values
+        const float* m_pOldWindow = nullptr;  // of the last block, whose place it takes within this one; null: the same
         float m_fStart = 0.0f, m_fEnd = 0.0f; // seconds in the sample at the block's start and end
         ValuePair m_Loop;                     // seconds: from its end the place jumps back to its start
         bool m_bLed = false;                  // a handle moves the place; false: it goes by itself
