@@ -414,8 +414,10 @@ void CPlugInShell::PlayBlock(TProcessInfo* pInfo)
 void CPlugInShell::RunBlock(TProcessInfo* pInfo)
 {
     const bool bPending = m_bSoftMutePending, bMute = bPending && pInfo->m_lFrames > 0;
-    if (bMute)
+    if (bMute) {
         SoftMuteStart();
+        OnFadeOut(pInfo->m_lFrames);
+    }
     if (bMute || !bPending)
         DoControlChange(); // changes that need no mute apply to the notes of this block
     // An effect's input counts, too: an effect that lets nothing through may be opened in the middle of a sound

@@ -203,6 +203,7 @@ public:
     // The first busses are complete; channels of a side chain may be null. Outputs may be inputs, also from mono to
     // stereo: then the first output overwrites the only input.
     virtual void OnExecute(TProcessInfo* pInfo) = 0;
+    virtual void OnFadeOut(long lFrames) {} // the output fades out in the next block, of so many frames, for a change
 
     // Called on whichever thread brings a new tempo, or says that a bounce begins or has ended:
     virtual void OnBPMChange(float fBPM) {}

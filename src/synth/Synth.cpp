@@ -315,6 +315,10 @@ long CSynth::OnProcess(TProcessInfo* pInfo)
     if (m_lPosition == m_lWholePosition) {
         m_uPressedBefore = std::min(m_uPressed, std::exchange(m_uPressedBeforeFade, kNoFade));
         m_bParametersMoved = false;
+        const bool bFadesOut = std::exchange(m_bFadesOut, false);
+        m_Fade.Set(bFadesOut ? 0.0f : 1.0f);
+        if (!bFadesOut && GetNumVoicesInUse() == 0)
+            m_Fade.Jump(); // nothing comes back, and new notes have their whole attack
     }
     MeetBlock(m_lBlockPosition);
     ProcessAux(lFrames, m_lBlockPosition);
@@ -344,6 +348,9 @@ long CSynth::OnProcess(TProcessInfo* pInfo)
         for (size_t c = 0; c < m_vpOutputs.size(); ++c)
             Vec::Scale(pInfo->m_ppOutputs[c], 1.0f / std::sqrt(0.5f * float(lUnison)), pInfo->m_ppOutputs[c],
                        (unsigned long)lFrames);
+    if (const TRamp fade = m_Fade.Next(lFrames); !fade.Is(1.0f))
+        for (size_t c = 0; c < m_vpOutputs.size(); ++c)
+            fade.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], lFrames);
     m_ProcData.BeginBlock(lFrames, m_lBlockPosition);
     TProcessInfo fx(m_lBlockPosition, lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs, pInfo->m_pEventSink);
     ProcessFX(&fx);

@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/glide/Glide.h"
 #include "framework/BasicFX.h"
 #include "framework/MidiEventQueue.h"
 #include "framework/PlugInShell.h"
@@ -54,6 +55,13 @@ public:
     // keys that went down in that block start again. Volume, pedal and the like stay where the player has them.
     void RestartVoices();
     void RestartNewNotes(); // the same, but what rang before goes on
+    // Before a block in which the output fades out for a change: the effects behind the voices hear that, too, or they
+    // would repeat what the change cuts off
+    void FadeOutBlock(long lFrames)
+    {
+        m_bFadesOut = true;
+        m_Fade.SetLength(lFrames);
+    }
     long OnProcess(TProcessInfo* pInfo) override;
     long NotifyTuningChanged(long lTime) override;
     virtual long GetNumActiveVoices();
@@ -278,6 +286,8 @@ private:
     TShared<long> m_lTuningTime{ 0 }; // time of the last request
     TShared<bool> m_bProcessing{ false };
     long m_lExpectedPosition = 0; // where the next block begins if it follows this one
+    bool m_bFadesOut = false;
+    CGlide m_Fade{ 0, 1.0f };
     // The present block
     std::vector<float*> m_vpInputs, m_vpOutputs; // at the position reached
     long m_lBlockPosition = 0, m_lDone = 0;

@@ -33,6 +33,11 @@ public:
     void End() { m_OutMixer.Process(); }
 
     void SetDry(float fLevel);
+    void AddToOutputs() // only the delays; what the outputs hold stays
+    {
+        SetDry(0.0f);
+        m_OutMixer.SetImposeLevel(1.0f);
+    }
     void SetWet(float fLevel) { m_fWet = fLevel; }
     void SetInputBalance(float fBalance); // -1 all into the left delay, 1 all into the right one
     void SetStereoBase(float fWidth);     // 1: the delays sound from where they stand, 0: from the middle

@@ -267,7 +267,7 @@ void CClavinet::SetModel(int iModel)
 void CClavinet::SetVoices(int iVoices)
 {
     m_lPolyphony = std::max(iVoices, 1);
-    SetKeyboardMode(iVoices == 0 ? kLegatoRestart : iVoices == 1 ? kMonoRestart : kPoly);
+    SetKeyboardMode(iVoices == 0 ? kLegatoRestart : iVoices == 1 ? kMonoRestart : kPolyRestart);
 }
 
 void CClavinet::SetModulation(EModulation e, float f)

@@ -87,6 +87,8 @@ void CDS1::ResetFX()
 
 void CDS1::SetMiniSynthKybdMode(bool bPolyphonic)
 {
+    if (m_bPolyphonicKeys.Exchange(bPolyphonic) == bPolyphonic)
+        return; // held keys go on
     m_pKeyArbiter->SetKeyboardMode(bPolyphonic ? kPoly : kMono);
     m_pKeyArbiter->Reset();
 }

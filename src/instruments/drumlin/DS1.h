@@ -50,6 +50,7 @@ private:
     };
     TClicks m_aClicks[2]; // [1]: for drums of the second kit
     std::unique_ptr<CDS1KeyArbiter> m_pKeyArbiter;
+    TShared<bool> m_bPolyphonicKeys{ true };
     // Numbers of the sequencer's notes: of the newest one, and of the newest one at the last stop. Notes up to the
     // latter don't begin any more.
     uint64_t m_uSeqNotes = 0, m_uSeqStoppedAt = 0;

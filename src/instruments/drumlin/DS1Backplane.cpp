@@ -12,6 +12,7 @@
 inline namespace vxdsp {
 
 static constexpr long kMostSpareSlots = 4; // of one drum
+static constexpr size_t kFewParams = 8;    // more new ones make a loaded drum another; fewer are a step back
 static constexpr long kGraphPoints = 50;
 static constexpr float kFadeMs = 10.0f, kControllerMs = 20.0f;
 static constexpr long kKeySlots = CDS1Backplane::kFirstSpareSlot - CDS1Backplane::kFirstKeySlot;
@@ -75,10 +76,8 @@ void CDS1Backplane::Reset()
     ResetVoiceUsed();
     if (m_bParamsChanged.Take()) // voices take all parameters with their next note
         for (long d = 0; d < kDrums; ++d) {
-            bool bAny = false;
-            for (auto& uWords : m_aauChanged[d])
-                bAny |= uWords.exchange(0, std::memory_order_acquire) != 0;
-            m_auRevision[d] += bAny;
+            const TChanges changes = TakeChanges(d);
+            m_auRevision[d] += changes.m_bWhole || changes.m_Params.any();
         }
     TakeSamples();
     for (TNRPNList& list : m_aNRPN)
@@ -136,32 +135,50 @@ void CDS1Backplane::BeginBlock(long lFrames)
     TakePreview();
 }
 
-// Applies changed parameters to the drums' own slots. Spare slots take all parameters with their next note.
+CDS1Backplane::TChanges CDS1Backplane::TakeChanges(long d)
+{
+    TChanges changes;
+    for (size_t w = 0; w < std::size(m_aauChanged[d]); ++w)
+        if (m_aauChanged[d][w].load(std::memory_order_relaxed) != 0)
+            for (uint64_t u = m_aauChanged[d][w].exchange(0, std::memory_order_acquire); u != 0; u &= u - 1)
+                changes.m_Params.set(64 * w + size_t(std::countr_zero(u)));
+    changes.m_bWhole = changes.m_Params.all();
+    for (long k = 0; k < CDS1Voice::kNumParams; ++k)
+        if (changes.m_Params[size_t(k)]) {
+            const float f = Word(d, k);
+            changes.m_Params[size_t(k)] = std::exchange(m_aafTaken[d][k], f) != f;
+        }
+    return changes;
+}
+
+// Applies changed parameters to the drums' own slots. Spare slots take all parameters with their next note, and so do
+// all slots of a drum that was loaded. If that is another drum, what rings fades out.
 void CDS1Backplane::TakeParams()
 {
     if (!m_bParamsChanged.Take())
         return;
     for (long d = 0; d < kDrums; ++d) {
-        const long lFirst = d, lEnd = d == kKeyDrum ? kFirstSpareSlot : d + 1;
-        bool bAny = false;
-        for (long w = 0; w < long(std::size(m_aauChanged[d])); ++w) {
-            if (m_aauChanged[d][w].load(std::memory_order_relaxed) == 0)
-                continue;
-            bAny = true;
-            for (uint64_t u = m_aauChanged[d][w].exchange(0, std::memory_order_acquire); u != 0; u &= u - 1) {
-                const long k = 64 * w + std::countr_zero(u);
-                for (long i = lFirst; i < lEnd; ++i) {
-                    if (CDS1Voice::EndsNote(k) && m_abVoiceInUse[i])
-                        PrepareShutdown(i);
-                    m_aSlots[i].m_pVoice->SetParam(CDS1Voice::kFirstParam + k, HeardWord(m_aSlots[i], d, k));
-                }
-            }
-        }
-        if (!bAny)
+        const auto [params, bWhole] = TakeChanges(d);
+        if (!bWhole && params.none())
             continue;
+        const bool bOther = bWhole && params.count() > kFewParams;
         const uint32_t uBefore = m_auRevision[d]++;
-        for (long i = lFirst; i < lEnd; ++i)
-            m_aSlots[i].m_uRevision += m_aSlots[i].m_uRevision == uBefore;
+        for (long i = d; i < (d == kKeyDrum ? kFirstSpareSlot : d + 1); ++i) {
+            TSlot& slot = m_aSlots[i];
+            if (bOther) {
+                if (m_abVoiceInUse[i])
+                    PrepareShutdown(i);
+                continue;
+            }
+            for (long k = 0; k < CDS1Voice::kNumParams; ++k) {
+                if (!params[size_t(k)])
+                    continue;
+                if (CDS1Voice::EndsNote(k) && m_abVoiceInUse[i])
+                    PrepareShutdown(i);
+                slot.m_pVoice->SetParam(CDS1Voice::kFirstParam + k, HeardWord(slot, d, k));
+            }
+            slot.m_uRevision += !bWhole && slot.m_uRevision == uBefore;
+        }
     }
 }
 

@@ -157,6 +157,11 @@ private:
         long m_lParam;
         int8_t m_iPercent;
     };
+    struct TChanges // of a drum
+    {
+        std::bitset<CDS1Voice::kNumParams> m_Params; // those that have other values than before
+        bool m_bWhole = false;                       // all were set together, as by loading
+    };
     struct TNRPNList
     {
         long m_lCount = 0;
@@ -180,6 +185,7 @@ private:
             if (m_aSlots[i].m_lDrum == lDrum)
                 f(i);
     }
+    TChanges TakeChanges(long lDrum);
     void TakeParams();
     void TakeSamples();
     void TakePreview();
@@ -240,6 +246,7 @@ private:
     long m_lHeardPattern = 0; // the pattern whose step offsets apply to sounding voices
     // m_auRevision counts the changes of a drum's words. m_aNRPN: parameters that controllers move for its next note
     uint32_t m_auRevision[kDrums] = {};
+    float m_aafTaken[kDrums][CDS1Voice::kNumParams] = {}; // the words as the voices know them
     TNRPNList m_aNRPN[kDrums];
     float m_fAccent = 0.0f; // dB, set by polyphonic pressure
     bool m_bBypass = false, m_bSeqNotes;

@@ -145,7 +145,6 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
     }
     ShowAll(ToInt64(setting.Word(B::kVoiceSelect)));
     m_bLetsKeysGo = true;
-    m_pEngine->Reset();
     ForgetNews();
     BroadcastNotification(kNewsSettingLoaded, nullptr, false);
     TellHostOfAll();
@@ -317,7 +316,6 @@ bool CDS1Shell::ReadCompact(void const* pBlob, long lSize)
     for (const long lPlace : { long(Place::kPitch1), long(Place::kPitch2) })
         Set(DrumParam(0, lPlace), CtrlValue(DrumParam(0, lPlace)) + fPitch);
     m_bLetsKeysGo = true;
-    m_pEngine->Reset();
     TellProperty(kPropFirstGraph);
     AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     TellHostOfAll();

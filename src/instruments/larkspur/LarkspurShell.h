@@ -55,6 +55,7 @@ public:
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override { m_pSynth->Reset(); }
+    void OnFadeOut(long lFrames) override { m_pSynth->FadeOutBlock(lFrames); }
     void OnIdle() override;
     void UserIdle() override;
 

@@ -40,6 +40,8 @@ CLarkspurVoice::CLarkspurVoice(CProcData& procData, CLarkspurLines& lines)
     m_Clock.SetBase(1.0f);
     m_Clock.SetSyncOutput(lines[L::kMarks]);
     m_Osc2.SetSyncInput(lines[L::kMarks]);
+    for (CBlitOsc* p : { &m_Osc1, &m_Osc2 })
+        p->StartLikeSaws();
     m_Noise.SetOutput(0, lines[L::kOsc1]);
     m_Osc1.SetModulation(1, lines[L::kShape1]);
     m_Osc2.SetModulation(1, lines[L::kShape2]);

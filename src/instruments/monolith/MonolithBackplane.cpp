@@ -136,6 +136,7 @@ void CMonolithBackplane::Wire()
         m_Delay.SetOutput(c, Audio(0, 2 + c));
     }
     m_BodyEQ.SetUsed(false);
+    m_Delay.AddToOutputs(); // they hold the sound itself
     m_Delay.SetUsed(false);
 }
 

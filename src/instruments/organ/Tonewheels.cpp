@@ -60,6 +60,7 @@ void CTonewheels::Reset()
     m_iMoving = 0;
     m_lToWobble = 0;
     m_uRandom = 14;
+    std::fill_n(m_abRests, kGroups, true);
 }
 
 bool CTonewheels::IsSilent() const
@@ -507,9 +508,12 @@ void CTonewheels::Process(TSound& sound, const float* pLeakage, long lFrames)
             for (int r = 0; r < kRanges; ++r)
                 bPlays |= abPlays[b][r] = m_abMoving[b][r][g] || !IsZero(m_aLanes[r].m_aLevel[b] + 8 * g);
         if (!bPlays) {
-            Rest(g, lFrames);
+            Turn(g, float(lFrames));
+            m_abRests[g] = true;
             continue;
         }
+        if (std::exchange(m_abRests[g], false) && !m_bSimple)
+            Wake(g);
         if (m_bSimple)
             RunGroup<true>(g, aaTones, pLeakage, lFrames);
         else
@@ -540,13 +544,24 @@ void CTonewheels::Process(TSound& sound, const float* pLeakage, long lFrames)
 }
 
 // Wheels that nobody hears keep turning all the same
-void CTonewheels::Rest(int iGroup, long lFrames)
+void CTonewheels::Turn(int iGroup, float fFrames)
 {
     for (TLanes& lanes : m_aLanes)
         for (int p = 8 * iGroup; p < 8 * iGroup + 8; ++p) {
-            const float f = lanes.m_aPhase[p] + 1.0f + float(lFrames) * lanes.m_aStep[p];
+            const float fStep = lanes.m_aStep[p] * (1.0f + lanes.m_aDepth[p] * lanes.m_aWobble[p]),
+                        f = lanes.m_aPhase[p] + 1.0f + fFrames * fStep;
             lanes.m_aPhase[p] = f - 2.0f * std::floor(0.5f * f) - 1.0f;
-            lanes.m_aBand[p] = lanes.m_aLow[p] = 0.0f;
         }
+}
+
+// Their filters missed that. They hear the last moments now, or a key would click dully when it is played alone.
+void CTonewheels::Wake(int iGroup)
+{
+    static constexpr float kNoLeakage[8 * kPiece] = {};
+    TFloat8 aaTones[kRanges][kPiece];
+    const int iPieces = int(0.016f * m_fFs / float(kPiece));
+    Turn(iGroup, -float(iPieces * kPiece));
+    for (int i = 0; i < iPieces; ++i)
+        RunGroup<false>(iGroup, aaTones, kNoLeakage, kPiece);
 }
 }

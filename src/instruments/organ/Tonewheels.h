@@ -112,7 +112,8 @@ private:
     void RunMove(TMove& move, float& fLevel, float* pGains, long lFrames);
     float* GainsOf(int iWheel, EBus eBus, long lFrames);
     template <bool SIMPLE> void RunGroup(int iGroup, TFloat8 (*pTones)[kPiece], const float* pLeakage, long lFrames);
-    void Rest(int iGroup, long lFrames);
+    void Turn(int iGroup, float fFrames); // unheard
+    void Wake(int iGroup);
 
     const float m_fFs;
     const bool m_bSimple;
@@ -125,7 +126,7 @@ private:
     bool m_abMoving[kBuses][kRanges][kGroups] = {};
     TDecay m_aDecays[organ::kWheels];
     TManual m_aManuals[organ::kManuals];
-    bool m_abHeard[kBuses] = {};
+    bool m_abHeard[kBuses] = {}, m_abRests[kGroups] = {};
 
     float m_fLeakage = 0.0f, m_fCrosstalk = 0.0f;
     float m_fRobbing = 5.0f; // the higher, the less contacts on one wheel take from each other

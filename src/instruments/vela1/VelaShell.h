@@ -32,6 +32,7 @@ public:
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override;
+    void OnFadeOut(long lFrames) override { m_pSynth->FadeOutBlock(lFrames); }
 
 protected:
     void MakeEngine();

@@ -329,6 +329,7 @@ void CVela2::SetVoices()
     if (GetNumVoicesInUse() == 0)
         return Backplane().ResetPhases();
     RestartVoices(); // also their phases, and LFO 2
+    m_FX.Reset();    // it still holds the sound that has faded out
     m_dLfo2Phase = kNowhere;
 }
 

@@ -126,6 +126,7 @@ public:
     void ControlChange(long lIndex) override;
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
+    void OnFadeOut(long lFrames) override { m_pSynth->FadeOutBlock(lFrames); }
     void OnReset() override
     {
         for (CBasicFX* p : std::initializer_list<CBasicFX*>{ m_pSynth.get(), m_pVocoder.get(), m_pEnsemble.get() })

@@ -172,6 +172,19 @@ TEST_CASE("Clavinet: a melody that is played legato from now on is struck, whate
     CHECK(fNow > LoudnessAt(PlayNotes(fresh, { { 0.0, 0.2, 72 } }, 0.2), 0.05, 48000.0) - 4.0f);
 }
 
+TEST_CASE("Clavinet: a key that is repeated under the pedal strikes its own string, and a chord rings on")
+{
+    CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
+    CMidiEvent<ZeroExtension> pedal(0, 0xB0, 64, 127);
+    plugIn->MidiEvent(&pedal);
+    std::vector<TTestNote> vNotes = { { 0.0, 0.1, 55 }, { 0.0, 0.1, 64 } };
+    for (int i = 0; i < 16; ++i)
+        vNotes.push_back({ 0.2 + 0.05 * i, 0.03, 79 });
+    const TSound out = PlayNotes(plugIn, vNotes, 1.5);
+    for (const int iKey : { 55, 64 })
+        CHECK(std::abs(Partial(out[0].data() + 52800, 19200, 440.0 * std::exp2((iKey - 81) / 12.0) / 48000.0)) > 1e-4);
+}
+
 TEST_CASE("Clavinet: a key that is struck while its channel is bent sounds bent")
 {
     CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);

@@ -578,6 +578,15 @@ TEST_CASE("Drumlin: the first kit answers to touch, and its hi-hats cut each oth
     CHECK(Peak(drumlin.Run(12288), 7552) < 1e-5f);
 }
 
+TEST_CASE("Drumlin: a drum that rings fades out when another takes its place")
+{
+    TDrumlin drumlin;
+    drumlin.Key(36);
+    drumlin.Run(4096);
+    drumlin.Set(kAction, 30);
+    CHECK(LargestBend(drumlin.Run(2048)) < 0.01f);
+}
+
 TEST_CASE("Drumlin: the editor shows one drum and edits it")
 {
     TDrumlin drumlin;

@@ -20,6 +20,11 @@ using namespace QuasarParams;
 using C = CCTRLController;
 using TFactory = CPlugInShell* (*)();
 
+CPlugInShell* NewInstanceCVela1Shell();
+CPlugInShell* NewInstanceCVela2Shell();
+CPlugInShell* NewInstanceCLarkspurShell();
+CPlugInShell* NewInstanceCMurmurSynthiShell();
+
 static const std::vector<TTestNote> kChord = { { 0.0, 3.0, 48 }, { 0.0, 3.0, 55 }, { 0.0, 3.0, 64 } };
 
 // One that is ready to play
@@ -369,13 +374,13 @@ TEST_CASE("Notes are as loud, and die away as fast, at every rate")
 TEST_CASE("The same settings again aren't heard under a chord")
 {
     ForInstruments([](TFactory pFactory) {
-        if (std::unique_ptr<CPlugInShell>(pFactory())->GetPlugInID() == EPlugInID(238) ||
-            pFactory == CreateQ2Instance || pFactory == CreateSampleQuasarInstance)
-            return; // a new kit ends its drums, a new sound its notes
+        if (pFactory == CreateQ2Instance || pFactory == CreateSampleQuasarInstance)
+            return; // a new sound ends its notes
         TSound aSounds[2];
         for (const bool bLoads : { false, true }) {
             CInstrument plugIn(pFactory);
             const std::vector<char> v = SettingOf(*plugIn);
+            Control(plugIn, 0xB0, 7, 64);
             PlayNotes(plugIn, kChord, 0.8);
             if (bLoads)
                 plugIn.Load(v);
@@ -417,6 +422,40 @@ TEST_CASE("Switches and levels turned from and to 0 under a chord make no step")
             CHECK(fStep < 2.5f * fMusic + 1e-3f);
         }
     });
+}
+
+TEST_CASE("An effect doesn't repeat what a change of the voices has cut off")
+{
+    const struct
+    {
+        char m_aMenu[16];
+        TFactory m_pFactory;
+        long m_lMenu;
+        std::vector<std::pair<long, float>> m_vSound; // with the effect, and dull: edges would hide a click
+    } aCases[] = {
+        { "Filter Boost", NewInstanceCVela1Shell, 38, { { 34, 2.0f }, { 11, 45.0f } } },
+        { "Filter Type", NewInstanceCLarkspurShell, 403, { { 502, 1.0f }, { 404, 0.4f } } },
+        { "Voices", NewInstanceCVela2Shell, 1, { { 121, 100.0f }, { 32, 0.3f } } },
+        { "Voices", NewInstanceCMurmurSynthiShell, 20, { { 33, 0.4f } } },
+    };
+    for (const auto& c : aCases)
+        for (const long lBlock : { 64L, 512L }) {
+            CAPTURE(c.m_aMenu);
+            CAPTURE(lBlock);
+            float fStep = 0.0f, fHalfway = 0.0f;
+            for (int i = 0; i < 8; ++i) { // at some moments there is little to cut off
+                CTestPlugIn plugIn(c.m_pFactory(), 1, 48000.0f, lBlock);
+                for (const auto& [lParam, fValue] : c.m_vSound)
+                    plugIn->CtrlSetValue(lParam, fValue);
+                PlayNotes(plugIn, kChord, 0.3 + 0.01 * i, lBlock);
+                plugIn->CtrlSetFaderPosition(c.m_lMenu, 8, kSourceUser);
+                const std::vector<float> v = PlayNotes(plugIn, {}, 0.2, lBlock)[0];
+                KeepLargest(fStep, LargestBend(v));
+                KeepLargest(fHalfway, Peak(v, size_t(lBlock / 2), size_t(lBlock * 3 / 4)));
+            }
+            CHECK(fStep < 0.012f);
+            CHECK(fHalfway > 0.01f); // the voices fade as long as the output
+        }
 }
 
 // How a note begins: levels in dB of its first four times 5 ms, and of their brightness

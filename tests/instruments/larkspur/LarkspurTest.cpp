@@ -30,6 +30,18 @@ TEST_CASE("Larkspur: every oscillator is in tune, at any sample rate and block l
             }
 }
 
+TEST_CASE("Larkspur: a saw and a square add up, however short the attack is")
+{
+    const auto fundamental = [](float fAttack) {
+        CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+        plugIn->CtrlSetValue(kOscMix, 0.3f);
+        plugIn->CtrlSetValue(kAmpAttack, fAttack);
+        const TSound out = PlayNotes(plugIn, { { 0.0, 0.5, 57 } }, 0.5);
+        return std::abs(Partial(out[0].data() + 12000, 12000, 220.0 / 48000.0));
+    };
+    CHECK(fundamental(0.0f) == doctest::Approx(fundamental(5.0f)).epsilon(0.1));
+}
+
 TEST_CASE("Larkspur: a glide begins at the last note and an autobend at its depth; both end at the note")
 {
     const struct

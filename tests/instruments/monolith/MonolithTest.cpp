@@ -178,6 +178,20 @@ TEST_CASE("Modelled strings: nothing that is switched while notes sound clicks")
     }
 }
 
+TEST_CASE("Modelled strings: a delay that isn't heard leaves the note as it is, in surround, too")
+{
+    static constexpr float kQuad[] = { -45.0f, 45.0f, -135.0f, 135.0f };
+    TSound aSounds[2];
+    for (const bool bDelay : { false, true }) {
+        TMonolithPlayer player(48000.0f, 4, kQuad);
+        player.Set(kDelayLevel, 0.0f);
+        player.Set(kDelayOn, bDelay);
+        player.Note(57);
+        aSounds[bDelay] = player.Play(24000);
+    }
+    CHECK(Difference(aSounds[0], aSounds[1]) < 1e-3f * Peak(aSounds[0]));
+}
+
 // ---- What moves the sound
 
 TEST_CASE("Modelled strings: the amplitude follows its envelope")

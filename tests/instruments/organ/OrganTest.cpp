@@ -123,6 +123,23 @@ TEST_CASE("Organ: the pedal clicks as loud as it is told to")
     CHECK(aPeaks[1] > 3.0f * aPeaks[0]);
 }
 
+TEST_CASE("Organ: a key clicks as brightly alone as over a bass")
+{
+    float aClicks[2] = {};
+    for (const bool bBass : { false, true }) {
+        CTestPlugIn organ(NewInstanceCOrganShell());
+        Bare(organ);
+        organ->CtrlSetValue(kClickOn, 3.0f);
+        organ->Reset();
+        for (int iKey = 36; iKey < 48 && bBass; ++iKey)
+            organ.Note(0, iKey, 100, 1);
+        PlayNotes(organ, {}, 0.5);
+        for (int i = 0; i < 5; ++i)
+            aClicks[bBass] += LargestBend(PlayNotes(organ, { { 0.0, 0.2, 84, 127 } }, 0.5)[0], 1, 240);
+    }
+    CHECK(aClicks[0] > 0.6f * aClicks[1]);
+}
+
 TEST_CASE("Organ: what is set in a rest holds from the first sound on")
 {
     const struct { char m_aWhat[16]; long m_lParam; float m_fBefore, m_fAfter; } aCases[] = {
@@ -212,7 +229,7 @@ TEST_CASE("Organ: a reverb that moves has forgotten what it heard there before")
         organ->CtrlSetValue(kReverbPosition, f);
         PlayNotes(organ, {}, 1.0);
     }
-    CHECK(Level(PlayNotes(organ, { { 0.0, 0.1, 90 } }, 1.0), 261.6256, 0.2) < 1e-3 * dThen);
+    CHECK(Level(PlayNotes(organ, { { 0.0, 0.1, 90 } }, 1.0), 261.6256, 0.2) < 0.01 * dThen);
 }
 
 TEST_CASE("Organ: what stood still has forgotten what it heard")

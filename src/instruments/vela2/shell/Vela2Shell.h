@@ -54,6 +54,7 @@ public:
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
+    void OnFadeOut(long lFrames) override { m_pSynth->FadeOutBlock(lFrames); }
     void OnTickleMemory() override;
     void OnIdle() override;
 
