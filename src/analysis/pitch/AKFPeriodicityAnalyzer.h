@@ -16,6 +16,7 @@ public:
     // Frames of about 85 ms, so that a low voice is heard at every sample rate
     static int OrderForRate(float fFs);
 
+    using CAKF_Analyzer::FrameLength;
     using CAKF_Analyzer::Process;
     void Process() override { CAKF_Analyzer::Process(); }
     void Reset() override;

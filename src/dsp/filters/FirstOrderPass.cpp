@@ -53,7 +53,9 @@ long CFirstOrderPass::Coefficients(float fFreq, float fOrder, float fTime)
     }
     m_fSectionFreq = float(dFreq);
     m_iOrder = iOrder;
-    m_Target.Publish({ float(dFreq), iOrder, 1.0f / (m_fFs * fSeconds), long(fSeconds * 4.6f * m_fFs) });
+    // The steeper the filter, the sooner it arrives
+    const float fConstant = std::max(2.0f * fSeconds / float(std::max(iOrder, 2)), 0.01f);
+    m_Target.Publish({ float(dFreq), iOrder, 1.0f / (m_fFs * fConstant), long(fConstant * 4.6f * m_fFs) });
     return clamp.Status();
 }
 

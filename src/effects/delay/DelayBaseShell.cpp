@@ -50,7 +50,10 @@ bool CDelayBaseShell::IsOldSetting(void const* pBlob, long lSize, long lCount)
 bool CDelayBaseShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
     m_bNewTempo.Exchange(true);
-    return CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
+    if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
+        return false;
+    m_bLoaded = true;
+    return true;
 }
 
 void CDelayBaseShell::OnCatchUp()

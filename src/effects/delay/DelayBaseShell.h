@@ -31,10 +31,12 @@ protected:
     // Whether an earlier version of this plug-in wrote the setting, with fewer parameters than lCount
     bool IsOldSetting(void const* pBlob, long lSize, long lCount);
     virtual void TempoShown() {} // called when the parameters follow a new tempo
+    // The audio thread's, for ControllerChange: a setting was loaded. In a glide to its time, old echoes would chirp.
+    bool TakeLoaded() { return m_bLoaded.Take(); }
 
 private:
     template <class F> void ForEachTimeRule(F&& f);
 
-    TShared<bool> m_bNewTempo{ false };
+    TShared<bool> m_bNewTempo{ false }, m_bLoaded{ false };
 };
 }

@@ -97,8 +97,8 @@ public:
                      .m_fHighCut = fColor >= 0.0f ? 20000.0f : corner(119 + long(1.2f * fColor + 0.5f)),
                      .m_fLowCut = fColor >= 0.0f ? corner(long(1.14f * fColor + 0.5f)) : 20.0f,
                      .m_fClip = 1.0f });
-        if (m_bLoaded.Take())
-            m_pFX->Jump(); // old echoes would chirp in a glide
+        if (TakeLoaded())
+            m_pFX->Jump();
     }
     void OnExecute(TProcessInfo* pInfo) override
     {
@@ -123,15 +123,6 @@ public:
         return true;
     }
 
-    using CPlugInShell::OnSetSettings;
-    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
-    {
-        if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
-            return false;
-        m_bLoaded = true;
-        return true;
-    }
-
     // In old settings the menu went from 11, the shortest note, down to 0
     bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                    void const* pBlob, long lSize) override
@@ -148,7 +139,6 @@ public:
 
 private:
     std::unique_ptr<CTapeDelay> m_pFX;
-    TShared<bool> m_bLoaded{ false };
 };
 } // namespace
 }

@@ -14,8 +14,8 @@ static constexpr double kDiffuserLate = 1105.0 / 44100.0, kDiffuserRings = 0.3; 
 
 CTapeDelay::CTapeDelay(float fFs, long lChannels, long lMaxFrames, EFeedbackLaw eLaw)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_eLaw(eLaw),
-      m_vChannels(size_t(lChannels), TChannel(long(kLongest * fFs) + kPiece)), m_Diffuser(fFs, lChannels, lChannels),
-      m_fDepthFactor(std::max(std::round(fFs / 48000.0f), 1.0f))
+      m_vChannels(size_t(lChannels), TChannel(long(kLongest * fFs) + kPiece)),
+      m_Diffuser(fFs, lChannels, lChannels, true), m_fDepthFactor(std::max(std::round(fFs / 48000.0f), 1.0f))
 {
     for (CGlide* p : { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_Diffuse, &m_Clip, &m_HighCut, &m_LowCut })
         p->SetLength(CGlide::Frames(kGlideMs, fFs));

@@ -96,6 +96,8 @@ public:
                      .m_bDiffuse = CtrlValue(kHeadMode) != 0.0f,
                      .m_fClip = CtrlValue(kClip),
                      .m_fSpread = NumOutputChannels() > 1 ? CtrlValue(kSpread) : 0.0f });
+        if (TakeLoaded())
+            m_pFX->Jump();
     }
     void OnExecute(TProcessInfo* pInfo) override
     {

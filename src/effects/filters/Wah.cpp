@@ -149,11 +149,7 @@ void CWah::SetFxLeveldB(float fDB) { m_FxLevel.SetValue(GainFromDb(fDB), !GetUse
 
 void CWah::SetAutoGainDepth(float f) { m_AutoGainDepth.SetValue(f, !GetUsed()); }
 
-void CWah::SetAutoWahDepth(float f)
-{
-    m_WahDepth.SetValue(f, !GetUsed());
-    m_bAutoWah = f != 0.0f;
-}
+void CWah::SetAutoWahDepth(float f) { m_WahDepth.SetValue(f, !GetUsed()); }
 
 void CWah::SetWahTypeInUse(eWahType eType)
 {
@@ -177,6 +173,9 @@ void CWah::SetWahTypeInUse(eWahType eType)
             m_Curves.SetValues(i, const_cast<float*>(type.m_aaCurves[i]), false);
         m_Curves.SetValues(kParallel, const_cast<float*>(type.m_aParallel), false);
         m_fLoadedQScale = 0.0f;
+        m_InputLevel.Reset(); // the auto gain made up for the filters before
+        m_OutputLevel.Reset();
+        m_fAutoGain = 1.0f;
     }
     const bool bWasUsed = GetUsed();
     if (!bWasUsed)
@@ -261,11 +260,13 @@ void CWah::Process()
         m_InputLevel.Reset();
         m_OutputLevel.Reset();
     }
-    if (m_bAutoWah) {
+    m_WahDepth.Process();
+    if (!m_WahDepth.Rests() || m_WahDepth.GetValue(true) != 0.0f) {
         m_WahLevel.Process();
-        m_WahDepth.Process();
         for (long i = 0; i < m_pProcData.m_lNumSubBlocks; ++i)
             Control(kPedal)[i] += Control(kWahDepth)[i] * Control(kWahLevel)[i];
+    } else {
+        m_WahLevel.Reset(); // both start together
     }
     m_Curves.Process();
     const bool bLows = kTypes[m_eType].m_aParallel[kPoints - 1] > 0.0f;

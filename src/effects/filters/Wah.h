@@ -108,6 +108,6 @@ private:
     eWahType m_eWanted = eOff, m_eType = kNumTypes;
     float m_fPosition = 0.0f, m_fOffset = 0.0f, m_fRange = 1.0f;
     float m_fQScale = 1.0f, m_fLoadedQScale = 0.0f; // 0: none
-    bool m_bAutoWah = false, m_bFresh = true;
+    bool m_bFresh = true;
 };
 }

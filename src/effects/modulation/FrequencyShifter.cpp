@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <stdexcept>
+#include <utility>
 
 inline namespace vxdsp {
 
@@ -44,6 +45,7 @@ CFrequencyShifter::CFrequencyShifter(float fFs, long lInputs, long lKeys, long l
     for (CGlide* p : { &m_FrequencyGlide, &m_EnvToFrequencyGlide, &m_LfoToFrequencyGlide, &m_EnvToMixGlide,
                        &m_LfoToMixGlide, &m_MixGlide, &m_FeedbackGlide, &m_WidthGlide, &m_DelayMixGlide })
         p->SetLength(CGlide::Frames(kGlideMs, fFs));
+    m_ModeGlide.SetLength(CGlide::Frames(10.0f, fFs));
     CalcBand();
 }
 
@@ -71,7 +73,12 @@ void CFrequencyShifter::Coefficients(long lParam, float fValue)
     case kScale: m_bExponential = long(fValue) == 1; break;
     case kEnvToFrequency: m_fEnvToFrequency = fValue; break;
     case kLfoToFrequency: m_fLfoToFrequency = fValue; break;
-    case kMode: m_lMode = long(fValue); break;
+    case kMode: // it changes while the output is muted, but the sound that is still inside would step to the new one
+        if (const long lMode = long(fValue); std::exchange(m_lMode, lMode) != lMode) {
+            m_Oversampler.Reset();
+            m_ModeGlide.JumpTo(0.0f);
+        }
+        break;
     case kFeedback: m_fFeedback = fValue; break;
     case kStereoWidth: m_fStereoWidth = fValue; break;
     case kMix: m_fMix = fValue; break;
@@ -183,6 +190,7 @@ void CFrequencyShifter::RunControls(const TProcessInfo& info)
     m_Feedback = ramp(m_FeedbackGlide, m_fFeedback);
     m_DelayMix = ramp(m_DelayMixGlide, m_fDelayMix);
     m_Width = ramp(m_WidthGlide, m_fStereoWidth);
+    m_NewMode = ramp(m_ModeGlide, 1.0f);
     m_bStarts = false;
     const float *const pEnv = m_vEnvelope.data(), *const pLfo = m_vLfo.data();
     const float fPerHertz = 1.0f / m_fHighFs;
@@ -302,8 +310,12 @@ long CFrequencyShifter::OnProcess(TProcessInfo* pInfo)
         for (TChannel& channel : m_aChannels)
             channel.m_Band.Reset();
     bShifts ? Shift(apHigh, lFrames) : RingModulate(apHigh, apHigh + 2, lFrames);
-    for (long c = 0; c < m_lNumOutputs; ++c)
+    for (long c = 0; c < m_lNumOutputs; ++c) {
+        if (m_NewMode.Moves())
+            for (long i = 0; i < lFrames * m_Oversampler.GetFactor(); ++i)
+                apHigh[c][i] *= m_NewMode.At(i / m_Oversampler.GetFactor());
         m_Oversampler.Down(c, pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] : m_vLost.data(), lFrames);
+    }
     return lFrames;
 }
 }

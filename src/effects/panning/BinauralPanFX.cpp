@@ -27,7 +27,8 @@ CBinauralPanFX::CBinauralPanFX(float fFs, long lInputs, float fMostDetail, float
             source.m_fAzimuth = pfAzimuths[i];
             source.m_fElevation = pfElevations[i];
         }
-        source.m_Line.SetOutput(0, source.m_aSound);
+        source.m_Line.SetInput(0, source.m_aIn);
+        source.m_Line.SetOutput(0, source.m_aDelayed);
         source.m_Line.SetPosModulation(1.0f);
         source.m_Line.SetAmpModAngle(90.0f); // the first modulation alone
     }
@@ -54,10 +55,11 @@ long CBinauralPanFX::OnProcess(TProcessInfo* pInfo)
         m_ProcData.BeginBlock(n);
         const TRamp start = m_Start.To(1.0f, n);
         for (long i = 0; i < m_lNumInputs; ++i) {
-            float* const pIn = pInfo->m_ppInputs[i] + lDone;
+            TSource& source = *m_vpSources[i];
+            start.Scale(pInfo->m_ppInputs[i] + lDone, source.m_aIn, n);
             if (m_Heard.m_bDoppler)
-                DelaySource(i, pIn, n, start);
-            m_Filter.SetInput(i, m_Heard.m_bDoppler ? m_vpSources[i]->m_aSound : pIn);
+                DelaySource(source, n);
+            m_Filter.SetInput(i, m_Heard.m_bDoppler ? source.m_aDelayed : source.m_aIn);
         }
         for (long c = 0; c < 2; ++c)
             m_Filter.SetOutput(c, pInfo->m_ppOutputs[c] + lDone);
@@ -66,19 +68,16 @@ long CBinauralPanFX::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
-void CBinauralPanFX::DelaySource(long lSource, float const* pIn, long lFrames, TRamp const& start)
+void CBinauralPanFX::DelaySource(TSource& source, long lFrames)
 {
-    TSource& source = *m_vpSources[lSource];
-    float aDelays[kStep], aIn[kStep];
+    float aDelays[kStep];
     source.m_Delay.Next(lFrames).Write(aDelays, lFrames);
     const double dShare = 1.0 / (kSoftTime * double(m_fFs));
     for (long i = 0; i < lFrames; ++i) {
         source.m_dSoftDelay += dShare * (double(aDelays[i]) - source.m_dSoftDelay);
         aDelays[i] = float(source.m_dSoftDelay);
     }
-    std::fill_n(source.m_aSound, lFrames, 0.0f);
-    start.Scale(pIn, aIn, lFrames);
-    source.m_Line.SetInput(0, aIn);
+    std::fill_n(source.m_aDelayed, lFrames, 0.0f);
     source.m_Line.SetModulation(0, aDelays);
     source.m_Line.Process();
 }
@@ -87,9 +86,10 @@ void CBinauralPanFX::NextStep()
 {
     m_lLeft = kStep;
     const bool bFirst = std::exchange(m_bFirst, false);
-    if (m_Pan.m_bDoppler && !m_Heard.m_bDoppler) {
+    if (m_Pan.m_bDoppler != m_Heard.m_bDoppler) { // what is on its way came at other times
         for (auto& pSource : m_vpSources)
             pSource->m_Line.Reset();
+        m_Filter.Reset();
         m_Start.JumpTo(bFirst ? 1.0f : 0.0f);
     }
     const bool bOtherKind = m_Pan.m_Plane.m_bSphere != m_Heard.m_Plane.m_bSphere;

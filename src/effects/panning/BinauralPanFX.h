@@ -44,13 +44,13 @@ private:
         CIntWriteDelay m_Line;
         CGlide m_Delay{ kStep };   // samples
         double m_dSoftDelay = 0.0; // m_Delay without its corners, where the pitch would jump
-        float m_aSound[kStep];
+        float m_aIn[kStep], m_aDelayed[kStep];
     };
 
     void NextStep();
     bool Move(float fAngle, float fRadius, bool bJump);
     void PlaceSource(long lSource, bool bJump);
-    void DelaySource(long lSource, float const* pIn, long lFrames, TRamp const& start);
+    void DelaySource(TSource& source, long lFrames);
     long KeptLength(float fDetail) const { return long(fDetail * float(m_Data.Measured().m_lLength - 1)) + 1; }
 
     CProcData m_ProcData;
@@ -60,7 +60,7 @@ private:
     std::vector<float> m_vResponse;
 
     TBinauralPan m_Pan, m_Heard; // m_Heard: the settings of the last step
-    CGlide m_Start;              // fades in the sound that enters the delays
+    CGlide m_Start;              // fades in the input
     TLinearRamp m_Angle, m_Radius, m_StereoBase;
     float m_fAngle = 0.0f; // the target as it was set; m_Angle's own target may differ by whole turns
     TRandomSequence m_Random;

@@ -212,8 +212,9 @@ void CStompBoxBaseShell::OnExecute(TProcessInfo* pInfo)
     if (!bGoesOn)
         m_pWetDryMixer->Reset();
     float **ppIn = pInfo->m_ppInputs, **ppOut = pInfo->m_ppOutputs;
-    const bool bRuns = m_pWetDryMixer->ActiveForInOut(0, 0) || GetNeedsProcessingWhenInactive();
-    if (!bRuns && !m_bActive && ppIn == ppOut && !m_pWetDryMixer->IsFading()) { // off, on a board: nothing to do
+    // Mixed out, a pedal goes on, so that its echoes are there when they are opened
+    const bool bRuns = m_bActive || IsHeard() || GetNeedsProcessingWhenInactive();
+    if (!bRuns && ppIn == ppOut && !m_pWetDryMixer->IsFading()) { // off, on a board: nothing to do
         m_bRan = false;
         m_lNextBlockPosition = pInfo->m_lPosition + lFrames;
         return;
@@ -225,25 +226,14 @@ void CStompBoxBaseShell::OnExecute(TProcessInfo* pInfo)
             Vec::Copy(ppIn[c], m_vDryBuffers[c].data(), Vec::TLen(lFrames));
 
     if (bRuns && !m_bRan) {
-        OnReset();                     // the pedal still holds an old sound
-        if (bGoesOn && m_bWasActive) { // the wet level comes back from 0: the input fades in, too
-            m_In.SetLength(CGlide::Frames(10.0f, GetSampleRate()));
-            m_In.JumpTo(0.0f);
-        }
+        OnReset(); // the pedal still holds an old sound
         bGoesOn = false;
     }
     m_bRan = bRuns;
     if (m_bTimeSyncEnabled)
         Follow(*pInfo, bGoesOn);
-    m_bWasActive = m_bActive;
-    if (const TRamp in = m_In.To(1.0f, lFrames); bRuns && in.Is(1.0f)) {
+    if (bRuns)
         SubclassExecute(pInfo);
-    } else if (bRuns) {
-        for (long c = 0; c < std::min(lInputs, lOutputs); ++c)
-            in.Scale(ppIn[c], ppOut[c], lFrames);
-        TProcessInfo info(pInfo->m_lPosition, lFrames, ppOut, ppOut);
-        SubclassExecute(&info);
-    }
 
     for (long c = 0; c < lOutputs; ++c) {
         const long lDry = lInputs != 1 && lOutputs <= lInputs ? c : 0;

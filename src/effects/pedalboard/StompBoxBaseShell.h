@@ -1,5 +1,4 @@
 #pragma once
-#include "dsp/glide/Glide.h"
 #include "dsp/blocks/mixing/MixNtoM.h"
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "framework/PlugInShell.h"
@@ -103,6 +102,8 @@ protected:
     bool IsHeard() const { return m_pWetDryMixer->ActiveForInOut(0, 0); } // also while it fades out
 
     bool IsStandAlone() const { return m_bStandAlone; }
+    using CPlugInShell::OnSetSettings;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:
     long LocalIndex(long lIndex) const override { return Local(lIndex); }
@@ -124,8 +125,6 @@ private:
     using CPlugInShell::CheckCompatibility;
     bool CheckCompatibility(tSetHeader const& header) override;
     CStoredSetting MakeSetting() override;
-    using CPlugInShell::OnSetSettings;
-    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
     ESBBaseStompBoxType m_eStompBoxType;
     long m_lNumControllers;
@@ -136,8 +135,6 @@ private:
     TShared<long> m_lReportedDelay{ 0 }, m_lReportedTail{ 0 };
 
     // The audio thread's
-    CGlide m_In{ 0, 1.0f };
-    bool m_bWasActive = false; // in the last block
     float m_fRampTime_ms, m_fWetScale = 1.0f, m_fDryScale = 0.0f;
     bool m_bActive = true, m_bRan = true, m_bTimeSyncEnabled = false;
     TShared<long> m_lNextBlockPosition{ -1 };

@@ -74,7 +74,7 @@ void CPitchShift::StartAfresh()
     for (size_t c = 0; c < m_vChannels.size(); ++c) {
         const double dSpeed = SpeedFor(c);
         for (TTap& tap : m_vChannels[c].m_aTaps)
-            tap.m_dDelay = tap.m_dStart = dSpeed > 0.0 ? m_dNearestUp : dSpeed < 0.0 ? kNearestDown : kAtRest;
+            tap.m_dDelay = tap.m_dStart = dSpeed > 0.0 ? FirstUp() : dSpeed < 0.0 ? kNearestDown : kAtRest;
     }
 }
 
@@ -164,7 +164,7 @@ void CPitchShift::TChannel::TakeOver(double dDelay)
 double CPitchShift::NextDelay(double dFrom, double dSpeed) const
 {
     const double dPeriod = m_dPeriod;
-    double dTo = dSpeed > 0.0 ? m_dNearestUp : m_dGrain + kNearestDown;
+    double dTo = dSpeed > 0.0 ? FirstUp() : m_dGrain + kNearestDown;
     if (dPeriod > 0.0) {
         const double dMost = dSpeed > 0.0 ? m_dNearestUp + 2.0 * dPeriod : kNearestDown + dPeriod;
         dTo = dFrom + dPeriod * std::floor((dMost - dFrom) / dPeriod);

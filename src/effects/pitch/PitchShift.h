@@ -56,6 +56,8 @@ private:
     void ProcessPiece(const TProcessInfo& info, long lPiece, long lFrames);
     double SpeedFor(size_t uChannel) const; // frames that the taps gain in a frame
     void FindPeriod();
+    // Where a shift up begins while no period is known: hits behind a silence are as late as held tones, on average
+    double FirstUp() const { return m_dNearestUp + 1.35 * m_dGrain; }
     double NextDelay(double dFrom, double dSpeed) const;
     void ReadTap(TChannel& channel, TTap& tap, double dSpeed, long lFrom, float* pOut, long lFrames) const;
     void Render(TChannel& channel, double dSpeed, long lFrom, float* pOut, long lFrames) const;

@@ -110,6 +110,7 @@ void CVoiceShifter::Reset()
         pChannel->m_DryDelay.Reset();
     }
     m_fGliding = 0.0f;
+    m_lHeard = 0;
     m_bFresh = true;
 }
 
@@ -189,9 +190,13 @@ float CVoiceShifter::Glide(float fPitch, bool bPitch)
 {
     if (m_fGlideWeight == 1.0f)
         return fPitch;
-    if (bPitch) // without a pitch the last one is held for the next note
-        m_fGliding = m_fGliding > 0.0f && fPitch > 0.0f ? m_fGliding + m_fGlideWeight * (fPitch - m_fGliding)
-                                                        : std::max(fPitch, 0.0f);
+    if (bPitch) { // without a pitch the last one is held for the next note
+        // In a frame that isn't full yet, the analyser may hear the vowel instead of the voice: no glide begins there
+        const bool bSure = m_lHeard >= m_Analyzer.FrameLength();
+        m_lHeard += bSure ? 0 : m_ProcData.m_lControlBlockSize;
+        m_fGliding = bSure && m_fGliding > 0.0f && fPitch > 0.0f ? m_fGliding + m_fGlideWeight * (fPitch - m_fGliding)
+                                                                 : std::max(fPitch, 0.0f);
+    }
     return m_fGliding;
 }
 }

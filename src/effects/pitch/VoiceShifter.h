@@ -84,7 +84,8 @@ private:
     float m_fSemitones = 0.0f, m_fFine = 0.0f;
     float m_fRatio = 1.0f, m_fTarget, m_fBase; // pitches in cycles per sample
     float m_fTracking = 0.0f;
-    float m_fGlideWeight = 1.0f, m_fGliding = 0.0f;       // 0: the next pitch is taken at once
+    float m_fGlideWeight = 1.0f, m_fGliding = 0.0f; // 0: the next pitch is taken at once
+    long m_lHeard = 0; // samples with a pitch since the reset, until they fill the analyser's frame
     float m_fPlayedPitch = 0.0f, m_fPlayedFormant = 1.0f; // in the current control block
     CGlide m_Formant{ 0, 1.0f }, m_Mix{ 0, 1.0f };
     float m_fMix = 1.0f, m_fFormant = 1.0f;

@@ -205,7 +205,8 @@ template <bool kMoves, bool kShapes> void CMurmurSynthesis::Render(TGroup& group
         band1 += v[kCoeff1] * high1;
         low1 += v[kCoeff1] * band1;
         TFloat8 x = (v[kHigh1] * high1 + v[kBand1] * out * band1 + v[kLow1] * low1) * Load8(pLevels);
-        const TFloat8 high2 = v[kIn] * x - v[kDamping2] * band2 - low2;
+        // The second filter hears its share: while the first one is heard alone, x is ten times as loud
+        const TFloat8 high2 = v[kIn] * v[kSecond] * x - v[kDamping2] * band2 - low2;
         band2 += v[kCoeff2] * high2;
         low2 += v[kCoeff2] * band2;
         x += v[kSecond] * (v[kHigh2] * high2 + v[kBand2] * out * band2 + v[kLow2] * low2 - x);

@@ -96,7 +96,7 @@ void COrganEffects::SetTone(float fdB)
     m_Tubes.SetTone(fdB);
 }
 
-void COrganEffects::SetReverb(long lMode, float fIntensity)
+void COrganEffects::SetReverb(bool bOn, long lMode, float fIntensity)
 {
     using R = CVovorVerb;
     static constexpr struct
@@ -105,6 +105,7 @@ void COrganEffects::SetReverb(long lMode, float fIntensity)
     } kModes[] = { { 0, 51, 10, 1600, 500, 33 },   { 15, 33, 50, 1600, 500, 50 },  { 24, 17, 100, 1600, 500, 71 },
                    { 33, 47, 130, 1600, 500, 60 }, { 64, 73, 200, 1600, 500, 77 }, { 10, 64, 32, 5800, 410, 77 } };
     const auto& mode = kModes[lMode < 0 || lMode > kSpring ? long(kBig) : lMode];
+    m_bReverb = bOn;
     m_lReverb = lMode;
     m_fReverb = fIntensity;
     const std::pair<long, float> aValues[] = { { R::kDry, 100.0f },
@@ -125,9 +126,11 @@ void COrganEffects::SetReverb(long lMode, float fIntensity)
 void COrganEffects::ShareReverb()
 {
     const bool bAir = m_lReverb == kAir && (m_bRotary || !m_bReverbBehind);
-    m_Air.SetReverbLevel(bAir ? 0.01f * m_fReverb : 0.0f);
-    for (CVovorVerb* p : { &m_ReverbBefore, &m_ReverbBehind })
-        p->Coefficients(CVovorVerb::kWet, bAir || m_lReverb == kNoReverb ? 0.0f : m_fReverb);
+    m_Air.SetReverbLevel(m_bReverb && bAir ? 0.01f * m_fReverb : 0.0f);
+    for (CVovorVerb* p : { &m_ReverbBefore, &m_ReverbBehind }) {
+        p->Coefficients(CVovorVerb::kWet, m_fReverb);
+        p->SetUsed(m_bReverb && !bAir);
+    }
 }
 
 void COrganEffects::SetReverbBehind(bool b)

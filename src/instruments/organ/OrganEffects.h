@@ -15,7 +15,7 @@ class COrganEffects
 {
 public:
     enum EDistortion : long { kVariTypes = 3, kSoftTubes = 3, kHardTubes = 5 }; // below 3: types of CVariDistortion
-    enum EReverb : long { kBox, kSmall, kMedium, kLarge, kBig, kSpring, kNoReverb, kAir };
+    enum EReverb : long { kBox, kSmall, kMedium, kLarge, kBig, kSpring, kAir = 7 };
 
     // bSimple: without responses of cabinets
     COrganEffects(CProcData& procData, long lOutputs, bool bSimple);
@@ -33,7 +33,7 @@ public:
     void SetDrive(float f); // 0 to 1; 0: off
     void SetTone(float fdB);
     void SetChain(long lChain);
-    void SetReverb(long lMode, float fIntensity); // %
+    void SetReverb(bool bOn, long lMode, float fIntensity); // %
     void SetReverbBehind(bool b);
     void SetCabinet(long lType);
 
@@ -56,8 +56,8 @@ private:
     CVovorVerb m_ReverbBefore, m_ReverbBehind;
     CAirReverb m_Air; // before or behind the speaker
     long m_lChain = 0, m_lDistortion = 0;
-    long m_lReverb = kNoReverb;
+    long m_lReverb = kAir;
     float m_fReverb = 0.0f; // %
-    bool m_bReverbBehind = false, m_bRotary = true;
+    bool m_bReverb = false, m_bReverbBehind = false, m_bRotary = true;
 };
 }

@@ -127,8 +127,8 @@ void COrganShellBase::PushEffects()
     const unsigned uStale = std::exchange(m_uStale, 0u);
     const float fMaster = CtrlValue(kMasterFX);
     if (uStale & kStaleReverb) {
-        const float f = fMaster * CtrlValue(kReverbOn) * CtrlValue(kReverb);
-        effects.SetReverb(long(CtrlValue(kReverbMode)), 0.0025f * f * f);
+        const float f = CtrlValue(kReverb);
+        effects.SetReverb(fMaster * CtrlValue(kReverbOn) != 0.0f, long(CtrlValue(kReverbMode)), 0.0025f * f * f);
     }
     if (uStale & kStaleEQ) {
         const float f = fMaster * CtrlValue(kEqualizerOn);

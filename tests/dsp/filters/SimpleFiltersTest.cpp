@@ -139,6 +139,23 @@ TEST_CASE("First-order passes: a change glides over the set time and clicks neit
     CHECK(LargestJump(vAll, 512) < 0.135f); // a full-scale sine of 1 kHz moves by 0.131 a frame
 }
 
+TEST_CASE("First-order passes: the steeper one is, the sooner it arrives")
+{
+    for (const auto& [fOrder, bThere] : { std::pair(2.0f, false), { 12.0f, true } }) {
+        CLowPass fx(48000.0f, 1, 1);
+        fx.Coefficients(15000.0f, fOrder, 100.0f);
+        std::vector<float> v = Sine(512 * 16, 1000.0f, 1.0f);
+        for (long b = 0; b < 16; ++b) {
+            if (b == 2)
+                fx.Coefficients(200.0f, fOrder, 100.0f);
+            float* p = v.data() + 512 * b;
+            TProcessInfo info(512 * b, 512, &p, &p);
+            fx.Process(&info);
+        }
+        CHECK((Peak(v, 512 * 15) < 0.1f) == bThere);
+    }
+}
+
 TEST_CASE("Comb: delays by the period of the modulated frequency, and plays no old sound after a pause")
 {
     CProcData procData(512, 48000.0f, 0.0004f);

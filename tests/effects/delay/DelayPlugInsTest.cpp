@@ -1,8 +1,10 @@
 // What the delay plug-ins make of their parameters, and of the settings and automation that older ones wrote
 #include "../OldSetting.h"
 #include "Sound.h"
+#include "effects/pedalboard/StompBoxFactory.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
+#include <tuple>
 
 // Parameters, by the numbers that songs store
 enum : int { kEchoTime = 17, kEchoFeedback };
@@ -296,25 +298,35 @@ TEST_CASE("Sample delay: both units show the same delay, cut to whole samples")
     }
 }
 
-TEST_CASE("Echo: what still echoes doesn't chirp when a setting with another time is loaded")
+TEST_CASE("Tape echoes: what still echoes doesn't chirp when a setting with another time is loaded")
 {
-    CTestPlugIn echo(NewInstanceCEchoShell_33(), 1, 48000.0f, 48000), other(NewInstanceCEchoShell_33());
-    Turn(other, kEchoTime, 11.0f);
-    const std::vector<char> vSetting = SettingOf(*other);
-    for (auto& v : echo.m_vIn)
-        std::ranges::copy(Sine(48000, 200.0f, 0.25f), v.begin());
-    echo.Run(48000);
-    echo.Run(48000);
-    const float fBend = LargestBend(echo.m_vOut[0]);
-    const std::vector<char> vBefore = SettingOf(*echo);
-    echo->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
-    echo.Run(48000);
-    CHECK(LargestBend(echo.m_vOut[0]) < 2.0f * fBend);
-    echo->SetSettings(vBefore.data(), long(vBefore.size()), 0, nullptr);
-    echo.Run(480); // it still fades over when the next one comes
-    echo->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
-    echo.Run(48000);
-    CHECK(LargestBend(echo.m_vOut[0]) < 2.0f * fBend);
+    const auto newPedal = [] {
+        return static_cast<CPlugInShell*>(CStompBoxFactory::CreateStompBox(eSBBaseTypeEcho, true));
+    };
+    constexpr long kPedalTime = 3;
+    const std::tuple<CPlugInShell* (*)(), long, float> aCases[] = { { NewInstanceCEchoShell_33, kEchoTime, 11.0f },
+                                                                    { NewInstanceCTapeDelayShell, kTapeNote, 11.0f },
+                                                                    { newPedal, kPedalTime, 100.0f } };
+    for (const auto& [pfnNew, lTime, fTime] : aCases) {
+        CAPTURE(lTime);
+        CTestPlugIn echo(pfnNew(), 1, 48000.0f, 48000), other(pfnNew());
+        Turn(other, lTime, fTime);
+        const std::vector<char> vSetting = SettingOf(*other);
+        for (auto& v : echo.m_vIn)
+            std::ranges::copy(Sine(48000, 200.0f, 0.25f), v.begin());
+        echo.Run(48000);
+        echo.Run(48000);
+        const float fBend = LargestBend(echo.m_vOut[0]);
+        const std::vector<char> vBefore = SettingOf(*echo);
+        echo->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+        echo.Run(48000);
+        CHECK(LargestBend(echo.m_vOut[0]) < 2.0f * fBend);
+        echo->SetSettings(vBefore.data(), long(vBefore.size()), 0, nullptr);
+        echo.Run(480); // it still fades over when the next one comes
+        echo->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+        echo.Run(48000);
+        CHECK(LargestBend(echo.m_vOut[0]) < 2.0f * fBend);
+    }
 }
 
 TEST_CASE("Older settings of the delays keep their sound")

@@ -75,11 +75,13 @@ TEST_CASE("Wah: a key opens it without being heard")
     }
 }
 
-TEST_CASE("Wah: another type, pedal, resonance or auto gain makes no click")
+TEST_CASE("Wah: another type, pedal, resonance, auto gain or auto wah makes no click")
 {
-    for (int i = 0; i < 5; ++i) {
+    for (int i = 0; i < 6; ++i) {
         CAPTURE(i);
         CWahRig rig(CWah::eRidoroRoz);
+        if (i == 5)
+            rig.m_Wah.SetAutoWahDepth(5.0f);
         std::vector<float> v = Sine(48000, 200.0f, 0.1f);
         rig.Play(v, 0, 24000);
         if (i == 0)
@@ -92,6 +94,8 @@ TEST_CASE("Wah: another type, pedal, resonance or auto gain makes no click")
             rig.m_Wah.SetQScale(0.5f);
         if (i == 4)
             rig.m_Wah.SetAutoGainDepth(1.0f);
+        if (i == 5)
+            rig.m_Wah.SetAutoWahDepth(0.0f);
         rig.Play(v, 24000, 48000);
         CHECK(Peak(v, 40000) > 0.01f);
         CHECK(LargestBend(v, 20000) < 4e-4f); // the sine's own bend: 7e-5 at full level
@@ -108,4 +112,19 @@ TEST_CASE("Wah: sounds that the filter holds back don't wind the auto gain up")
     rig.Play(v, 0, 48000);
     CHECK(Peak(v, 24000) < 5.0f);
     CHECK(Peak(v, 44000) == doctest::Approx(0.5f).epsilon(0.2));
+}
+
+TEST_CASE("Wah: a type that is chosen at once doesn't begin with the auto gain of the one before")
+{
+    float aPeaks[2];
+    for (bool bChanged : { false, true }) {
+        CWahRig rig(bChanged ? CWah::eRidoroRoz : CWah::eZavuzuzIvo); // the first one holds the tone back
+        rig.m_Wah.SetAutoGainDepth(0.4f);
+        std::vector<float> v = Sine(48000, 100.0f, 0.28f);
+        rig.Play(v, 0, 24000);
+        rig.m_Wah.SetWahTypeInUse(CWah::eZavuzuzIvo);
+        rig.Play(v, 24000, 48000);
+        aPeaks[bChanged] = Peak(v, 24000);
+    }
+    CHECK(aPeaks[true] < 1.1f * aPeaks[false]);
 }

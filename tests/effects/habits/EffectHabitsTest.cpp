@@ -13,8 +13,10 @@
 #include <set>
 #include <thread>
 
+CPlugInShell* NewInstanceCBinauralPanShell();
 CPlugInShell* NewInstanceCBinauralProcessingShell();
 CPlugInShell* NewInstanceCFIRFilterShell();
+CPlugInShell* NewInstanceCFrequencyShifterShell();
 CPlugInShell* NewInstanceCGuitarAmp2Shell();
 CPlugInShell* NewInstanceCMBWaveShaperShell();
 CPlugInShell* NewInstanceCSchroederPhaseShell();
@@ -404,6 +406,26 @@ TEST_CASE("Mixes and switches turned up from 0 under a steady tone make no step"
             plugIn->CtrlSetFaderPosition(i, lBefore, kSourceUser);
         }
     });
+}
+
+TEST_CASE("Old sound that is still inside makes no step behind the mute of a switch, however short the blocks are")
+{
+    constexpr long kDoppler = 2, kOperatingMode = 8;
+    for (const auto& [pfnNew, lSwitch] : { std::pair(&NewInstanceCBinauralPanShell, kDoppler),
+                                           { &NewInstanceCFrequencyShifterShell, kOperatingMode } }) {
+        CAPTURE(lSwitch);
+        CTestPlugIn plugIn(pfnNew());
+        std::vector<float> v;
+        for (size_t i = 0; i < 48000; i += 64) {
+            if (i == 24000)
+                plugIn->CtrlSetFaderPosition(lSwitch, 1, kSourceUser);
+            for (auto& vIn : plugIn.m_vIn)
+                std::copy_n(&Tone()[i], 64, vIn.begin());
+            plugIn.Run(64);
+            v.insert(v.end(), plugIn.m_vOut[0].begin(), plugIn.m_vOut[0].begin() + 64);
+        }
+        CHECK(LargestJump(v, 24000) < 2.0f * LargestJump(Tone()));
+    }
 }
 
 TEST_CASE("Filters that are made aside while somebody listens come soon, and without a click")

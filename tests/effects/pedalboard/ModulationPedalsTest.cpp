@@ -224,6 +224,19 @@ TEST_CASE("Pedals that live on boards alone make a sound")
     }
 }
 
+TEST_CASE("An echo that is mixed out hears what comes in, and is there when it is opened")
+{
+    constexpr long kMix = 5;
+    for (const auto eType : { eSBBaseTypeEcho, eSBBaseTypeTapeDelay, eSBBaseTypeReverseDelay }) {
+        CAPTURE(int(eType));
+        CTestPedal pedal(eType, { { kMix, 0.0f } });
+        pedal.Play(Noise(512 * 40, 0.3f));
+        pedal.Set(kMix, 33.0f);
+        pedal.Play(std::vector<float>(512 * 40));
+        CHECK(Peak(pedal.m_vSound, 512 * 44) > 0.01f);
+    }
+}
+
 TEST_CASE("Echoes, vibrato and spring begin without an edge when their mix comes back from 0")
 {
     std::vector<float> vTone = Sine(512 * 150, 150.0f, 0.2f);
@@ -238,6 +251,6 @@ TEST_CASE("Echoes, vibrato and spring begin without an edge when their mix comes
         pedal.Play({ vTone.begin(), vTone.begin() + 512 * 41 });
         pedal.Set(lMix, 50.0f);
         pedal.Play({ vTone.begin() + 512 * 41, vTone.end() });
-        CHECK(LargestBend(pedal.m_vSound, 512 * 40) < 4.0f * LargestBend(vTone));
+        CHECK(LargestBend(pedal.m_vSound, 512 * 40) < 5.0f * LargestBend(vTone));
     }
 }

@@ -232,9 +232,9 @@ TEST_CASE("Pedalboard: the import dialog shows the pedals of the file that is lo
         std::filesystem::remove(file.GetPath());
 }
 
-TEST_CASE("Pedalboard: with mono input it turns stereo at the first pedal that does")
+TEST_CASE("Pedalboard: with mono input it turns stereo at the first pedal that does, also where that is off")
 {
-    for (ESBBaseStompBoxType e : { kGrit, kEQ }) {
+    for (ESBBaseStompBoxType e : { kGrit, kEQ, eSBBaseTypeGrandTremolo }) {
         TBoard board({ e }, 1);
         REQUIRE(board->NumInputChannels() == 1);
         REQUIRE(board->NumOutputChannels() == 2);
@@ -242,6 +242,9 @@ TEST_CASE("Pedalboard: with mono input it turns stereo at the first pedal that d
         board.Play(Sine(512 * 10, 187.5f, 0.1f));
         CHECK(board.m_vOut[0] == board.m_vOut[1]);
         CHECK(*std::max_element(board.m_vOut[0].begin(), board.m_vOut[0].end()) > 0.05f);
+        board->CtrlSetValue(B::kSlotState, 0.0f);
+        board.Play(Sine(512 * 10, 187.5f, 0.1f));
+        CHECK(Peak(board.m_vOut) == doctest::Approx(0.1).epsilon(0.01));
     }
 }
 

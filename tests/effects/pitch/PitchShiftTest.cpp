@@ -1,3 +1,4 @@
+#include "../../Material.h"
 #include "../OldSetting.h"
 #include "../delay/RunDelay.h"
 #include "effects/pitch/PitchShift.h"
@@ -47,6 +48,27 @@ TEST_CASE("Pitch shifter: as late as it reports, and the sides may go apart")
     const TSound out = Shifted({ vTone, vTone }, settings);
     CHECK(std::abs(Partial(out[0].data() + 48000, 48000, 600.0 / 48000.0)) > 0.45);
     CHECK(std::abs(Partial(out[1].data() + 48000, 48000, 150.0 / 48000.0)) > 0.45);
+}
+
+TEST_CASE("Pitch shifter: shifted up, hits behind a silence are as late as it reports, on average")
+{
+    for (float fSemitones : { 12.0f, 7.0f }) {
+        CAPTURE(fSemitones);
+        const CPitchShift::TSettings settings{ .m_fSemitones = fSemitones };
+        constexpr size_t kHits = 40, kApart = 13579;
+        std::vector<float> v(kHits * kApart);
+        for (size_t i = 0; i < kHits; ++i)
+            AddHit(v, double(i * kApart) / 48000.0, 48000.0f, 0.7f, 60.0f, 0.5f, 0.02, 7);
+        const std::vector<float> vOut = Shifted({ v }, settings)[0];
+        double dLate = 0.0;
+        for (size_t i = 0; i < v.size(); i += kApart) {
+            size_t u = i;
+            while (std::abs(vOut[u]) < 0.1f)
+                ++u;
+            dLate += double(u - i) / double(kHits);
+        }
+        CHECK(std::abs(dLate - double(CPitchShift::Latency(settings, 48000.0f))) < 300.0);
+    }
 }
 
 TEST_CASE("Pitch shifter: back at no shift the sound is in time again, without a click")

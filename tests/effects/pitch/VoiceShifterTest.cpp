@@ -62,6 +62,15 @@ TEST_CASE("Vocal transformer: a robot keeps to its note, and the first note afte
     fx.Reset();
     const TSound out = Play(fx, { Sung(2.0, 48000.0f, [](double) { return 290.0; }) }, 512);
     CHECK(ToneShare(out[0], 220.0, 48000.0f) > 0.97);
+
+    // In the first waves of a low voice the vowel is heard more clearly than the pitch
+    fx.Coefficients(FX::kPitchMode, FX::kTranspose);
+    fx.Coefficients(FX::kPitch, 12.0f);
+    fx.Reset();
+    std::vector<float> vLow(96000); // 100 Hz, with a formant at 700
+    for (size_t i = 0; i < vLow.size(); ++i)
+        vLow[i] = 0.3f * std::exp(-0.005f * float(i % 480)) * std::sin(0.0916f * float(i % 480));
+    CHECK(ToneShare(Play(fx, { vLow }, 512)[0], 200.0, 48000.0f) > 0.9);
 }
 
 TEST_CASE("Vocal transformer: notes set the pitch, their release doesn't")

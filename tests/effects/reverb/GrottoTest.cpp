@@ -70,7 +70,20 @@ TEST_CASE("Grotto: hosts let it ring out, however short its envelope is")
             }
 }
 
-TEST_CASE("Grotto: while the envelope is turned the dry sound goes on, and nothing is left of the old one")
+TEST_CASE("Grotto: echoes that are on their way outlast another envelope")
+{
+    CGrotto fx(48000.0f, 1, 1);
+    CGrotto::TSettings s = kGate;
+    fx.Coefficients(s);
+    fx.Reset();
+    Run(fx, { Noise(14400) });
+    s.m_fHold = 200.0f;
+    s.m_fSpread = 50.0f;
+    fx.Coefficients(s);
+    CHECK(Peak(Run(fx, { std::vector<float>(9600) })[0], 4800) > 0.1f);
+}
+
+TEST_CASE("Grotto: while the envelope is turned the dry sound goes on, and so it does without the wet one")
 {
     CGrotto fx(48000.0f, 2, 2);
     CGrotto::TSettings s = kGate;

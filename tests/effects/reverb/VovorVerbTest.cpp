@@ -122,6 +122,38 @@ TEST_CASE("Vovor reverb: no clicks when everything is turned, in short blocks to
     CHECK(fBend < 0.0015f);
 }
 
+TEST_CASE("Vovor reverb: the room goes on at level 0, and outlasts a new size")
+{
+    CVovorVerb fx(48000.0f, 1, 1);
+    fx.Coefficients(CVovorVerb::kMix, 0.0f);
+    fx.Coefficients(CVovorVerb::kRoomSize, 60.0f);
+    fx.Coefficients(CVovorVerb::kDensity, 60.0f);
+    fx.Coefficients(CVovorVerb::kReflectivity, 60.0f);
+    fx.Coefficients(CVovorVerb::kDamping, 6000.0f);
+    fx.Coefficients(CVovorVerb::kLowCut, 40.0f);
+    fx.Reset();
+    Run(fx, { Noise(24000) });
+    fx.Coefficients(CVovorVerb::kMix, 100.0f);
+    fx.Coefficients(CVovorVerb::kRoomSize, 61.0f);
+    CHECK(Peak(Run(fx, { std::vector<float>(9600) })[0], 4800) > 0.1f);
+}
+
+TEST_CASE("Vovor reverb: after a rest another room begins without a step")
+{
+    CVovorVerb fx(48000.0f, 1, 1);
+    fx.Coefficients(CVovorVerb::kMix, 100.0f);
+    fx.Coefficients(CVovorVerb::kDamping, 20000.0f);
+    fx.Coefficients(CVovorVerb::kLowCut, 20.0f);
+    fx.Coefficients(CVovorVerb::kRoomSize, 100.0f);
+    fx.SetUsed(false);
+    fx.Reset();
+    const std::vector<float> vTone = Sine(24000, 100.0f, 0.3f);
+    Run(fx, { vTone });
+    fx.SetUsed(true);
+    fx.Coefficients(CVovorVerb::kRoomSize, 50.0f);
+    CHECK(LargestJump(Run(fx, { { vTone.begin() + 120, vTone.end() } })[0]) < 0.02f); // from a crest on
+}
+
 TEST_CASE("Vovor reverb: without wet sound the input passes untouched, and the diffuser keeps its energy")
 {
     CVovorVerb fx(48000.0f, 1, 2);

@@ -402,6 +402,22 @@ TEST_CASE("Filterbank: bands that were taken away come back without their old so
     CHECK(play(20, false, 50) < 1e-5f);
 }
 
+TEST_CASE("Filterbank: a steeper slope doesn't burst out")
+{
+    CMurmurFB fx(48000.0f, 1, 2, nullptr, 512);
+    CMurmurFB::TSettings s;
+    s.m_aSets[0].m_aLevels.fill(1.0f);
+    std::vector<float> vIn = Sine(48000, 100.0f, 0.4f), vOut(48000), vRight(512);
+    for (long i = 0; i < 48000; i += 480) {
+        s.m_Bands.m_bTwoStages = i >= 24000;
+        fx.Set(s);
+        float *apIn[] = { &vIn[size_t(i)] }, *apOut[] = { &vOut[size_t(i)], vRight.data() };
+        TProcessInfo info(i, 480, apIn, apOut);
+        fx.Process(&info);
+    }
+    CHECK(Peak(vOut, 24000) < 1.5f * std::max(Peak(vOut, 19200, 24000), Peak(vOut, 43200)));
+}
+
 TEST_CASE("Filterbank: another number of bands keeps the shape of the levels")
 {
     CTestPlugIn direct(NewInstanceCMurmurFBShell()), dragged(NewInstanceCMurmurFBShell());

@@ -247,6 +247,8 @@ TEST_CASE("Organ: what stood still has forgotten what it heard")
         { "type of distortion", { kTubes, { kDistDrive, 0.8f } }, kDistType, 0.0f },
         { "distortion", { kTubes, { kDistDrive, 0.8f } }, kDistDrive, 0.0f },
         { "kind of reverb", { { kReverb, 100.0f }, { kReverbMode, 7.0f } }, kReverbMode, 0.0f },
+        { "reverb", { { kReverb, 100.0f }, { kReverbMode, 4.0f } }, kReverbOn, 0.0f },
+        { "all effects", { { kReverb, 100.0f }, { kReverbMode, 4.0f } }, kMasterFX, 0.0f },
         { "place of the reverb",
           { { kRotorOn, 1.0f }, { kReverb, 100.0f }, { kReverbMode, 7.0f }, { kReverbPosition, 1.0f } },
           kReverbPosition,

@@ -116,18 +116,21 @@ void COutputDrive::Reset()
     for (CGlide* p : { &m_Input, &m_Driven, &m_Clean })
         p->Jump();
     m_Saturator.Reset();
-    m_bRests = true;
+    m_lFilled = 0;
 }
 
 void COutputDrive::Process(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
-    const TRamp input = m_Input.Next(lFrames), driven = m_Driven.Next(lFrames), clean = m_Clean.Next(lFrames);
-    const bool bDriven = !driven.Is(0.0f), bClean = !clean.Is(0.0f);
-    if (!bDriven && !m_bRests)
+    // Switched on, the saturator is silent for its latency: so long the clean sound stays
+    const bool bFills = m_lMode < kOff && m_Driven.Value() == 0.0f && m_lFilled < m_Saturator.GetProcessDelay();
+    const TRamp input = m_Input.Next(lFrames), driven = bFills ? TRamp{} : m_Driven.Next(lFrames),
+                clean = bFills ? TRamp{ .m_fTo = m_Clean.Value() } : m_Clean.Next(lFrames);
+    const bool bRuns = bFills || !driven.Is(0.0f), bClean = !clean.Is(0.0f);
+    if (!bRuns && m_lFilled > 0)
         m_Saturator.Reset();
-    m_bRests = !bDriven;
-    if (!bDriven) {
+    m_lFilled = bRuns ? m_lFilled + lFrames : 0;
+    if (!bRuns) {
         for (long c = 0; c < m_lChannels; ++c)
             clean.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], lFrames);
         return;

@@ -48,6 +48,6 @@ private:
     float m_fDrive = 0.0f, m_fVolume = 0.0f; // 0 to 127, dB
     CGlide m_Input, m_Driven, m_Clean;       // gains
     std::vector<CAlignedBuffer<float>> m_vClean;
-    bool m_bRests = false; // the saturator was reset since it last ran
+    long m_lFilled = 0; // frames that the saturator has got since its reset
 };
 }

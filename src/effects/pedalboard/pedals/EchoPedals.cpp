@@ -1,11 +1,12 @@
 // Slate Echo, Real-Reel Delay and Batik Delay: a tape echo in front of a clipper and a compressor. The last two also
 // play the sound backwards.
 #include "dsp/blocks/Reverser.h"
+#include "dsp/blocks/TrueTapeProc.h"
 #include "effects/delay/TapeDelay.h"
 #include "effects/distortion/TS9Distortion.h"
-#include "effects/dynamics/ClipCompressor.h"
 #include "effects/pedalboard/PedalStages.h"
 #include <limits>
+#include <utility>
 
 inline namespace vxdsp {
 
@@ -23,10 +24,9 @@ namespace {
 class CReverseTape final : public CBasicFX
 {
 public:
-    CReverseTape(float fFs, long lChannels, long lMaxFrames, bool bLowOversampling)
+    CReverseTape(float fFs, long lChannels, long lMaxFrames)
         : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
-          m_Reverser(m_ProcData, lChannels),
-          m_Tape(m_ProcData, lChannels, std::make_unique<CClipComp>(m_ProcData, lChannels, 512, bLowOversampling))
+          m_Reverser(m_ProcData, lChannels), m_Tape(m_ProcData, lChannels, nullptr) // the echo behind it compresses
     {
         m_Reverser.SetDelaySmooth(-1, 310.0f);
         m_Reverser.SetDry(-1, 0.0f);
@@ -97,6 +97,16 @@ public:
     {
         m_Settings.m_fTime = m_fPeriod / Parts(kLongestMs);
         m_pTape->Set(m_Settings);
+        if (m_bLoaded.Take())
+            m_pTape->Jump(); // old echoes would chirp in a glide
+    }
+    using CStagesPedal::OnSetSettings;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
+    {
+        if (!CStagesPedal::OnSetSettings(pBlob, lSize, lFlags))
+            return false;
+        m_bLoaded = true;
+        return true;
     }
 
 protected:
@@ -150,6 +160,7 @@ protected:
 
 private:
     CTS9Distortion* m_pDrive = nullptr;
+    TShared<bool> m_bLoaded{ false };
 };
 } // namespace
 
@@ -223,7 +234,7 @@ public:
 
     void AddStages(long lChannels) override
     {
-        m_pReverse = Add<CReverseTape>(GetSampleRate(), lChannels, GetMaxFrames(), IsRenderQualityOne());
+        m_pReverse = Add<CReverseTape>(GetSampleRate(), lChannels, GetMaxFrames());
         AddEcho(lChannels);
     }
     void SetTape() override
@@ -345,15 +356,12 @@ public:
         m_Settings.m_fWet = m_Settings.m_fFeedback = 0.55f * m_fRepeats;
         CReverseEchoPedal::SetTape();
     }
-    bool GetNeedsProcessingWhenInactive() override { return m_bListens && !IsOn(); }
+    bool GetNeedsProcessingWhenInactive() override { return m_bListens; }
     void SubclassExecute(TProcessInfo* pInfo) override
     {
-        // Once it can't be heard any more, it forgets the sound so far
-        if (const bool bHeard = IsHeard(); bHeard != m_bHeard) {
-            m_bHeard = bHeard;
-            if (!bHeard)
-                OnReset();
-        }
+        // Switched off and faded out, it forgets the sound so far
+        if (const bool bHeard = IsOn() || IsHeard(); std::exchange(m_bHeard, bHeard) && !bHeard)
+            OnReset();
         CReverseEchoPedal::SubclassExecute(pInfo);
     }
 

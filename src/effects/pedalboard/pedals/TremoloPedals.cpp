@@ -76,14 +76,6 @@ public:
     }
     void OnReset() override { m_pTremolo->Reset(); }
 
-    // In a mono slot the other side is missing, so the sound is made louder
-    void MakeOutBuffersDualMono(TProcessInfo* pInfo, bool) override
-    {
-        const Vec::TLen uFrames = Vec::TLen(pInfo->m_lFrames);
-        Vec::Scale(pInfo->m_ppOutputs[0], 4.0f / 3, pInfo->m_ppOutputs[0], uFrames);
-        Vec::Copy(pInfo->m_ppOutputs[0], pInfo->m_ppOutputs[1], uFrames);
-    }
-
 protected:
     std::unique_ptr<CVibratoTremolo> m_pTremolo;
     CVibratoTremolo::TSpeedMod m_eSpeedMod = CVibratoTremolo::kNormal; // other speeds don't follow the song's beat

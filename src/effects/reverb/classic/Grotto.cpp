@@ -28,18 +28,21 @@ CGrotto::CGrotto(float fFs, long lInputs, long lOutputs)
     const long lScale = std::max(std::lround(fFs / 48000.0f), 1L); // else higher rates have more echoes, and are louder
     for (long k = 0; k < kMaxTrains; ++k)
         m_aDistances[k] = lScale * kDistances[k];
-    m_DryFade.SetLength(CGlide::Frames(30.0f, fFs));
-    for (CGlide* p : { &m_DryGain, &m_WetGain, &m_LowGain, &m_Fade, &m_Input })
+    m_DelayFade.SetLength(CGlide::Frames(30.0f, fFs));
+    for (CGlide* p : { &m_DryGain, &m_WetGain, &m_LowGain, &m_InputGain })
         p->SetLength(CGlide::Frames(20.0f, fFs));
+    m_OldGain.SetLength(CGlide::Frames(1000.0f, fFs));
     m_Highs.SetType(-1, 0, eBQHighPass, true);
     for (CBiquadChain* p : { &m_HighCut, &m_Lows, &m_Highs })
         p->SetGlideTime(-1, 0, 20.0f);
     for (long c = 0; c < lInputs; ++c) {
         m_aDry[c].Allocate(long(5.0f * fFs) + kMaxBlock, size_t(c));
-        m_aInputs[c].Allocate(long(5.0f * fFs) + 6 * m_aDistances[4] + kMaxBlock, size_t(c));
-        for (size_t k = 0; k < kMaxTrains; ++k) {
-            m_aaFirst[c][k].Allocate(m_aDistances[k], 2 * k);
-            m_aaSecond[c][k].Allocate(m_aDistances[k], 2 * k + 1);
+        for (TEchoes& echoes : m_aEchoes) {
+            echoes.m_aInputs[c].Allocate(long(5.0f * fFs) + 6 * m_aDistances[4] + kMaxBlock, size_t(c));
+            for (size_t k = 0; k < kMaxTrains; ++k) {
+                echoes.m_aaFirst[c][k].Allocate(m_aDistances[k], 2 * k);
+                echoes.m_aaSecond[c][k].Allocate(m_aDistances[k], 2 * k + 1);
+            }
         }
         m_HighCut.SetInput(c, m_aaWet[c]);
         m_HighCut.SetOutput(c, m_aaWet[c]);
@@ -69,11 +72,11 @@ long CGrotto::Coefficients(TSettings s)
     hold(s.m_fHighCut, 1000.0f, 6000.0f);
     hold(s.m_fSpread, 0.0f, 200.0f);
 
-    m_Next.m_lTrains = long(1.0f + 6.0f * s.m_fDensity * 0.01f);
+    m_NextEnvelope.m_lTrains = long(1.0f + 6.0f * s.m_fDensity * 0.01f);
     m_DryGain.Set(0.01f * s.m_fDry);
-    m_WetGain.Set(0.01f * s.m_fWet / std::sqrt(float(m_Next.m_lTrains)));
+    m_WetGain.Set(0.01f * s.m_fWet);
     m_LowGain.Set(GainFromDb(s.m_fLowLevel));
-    m_lNextDryDelay = long(s.m_fDryDelay * 0.001f * m_fFs);
+    m_NextDelays.m_lDry = long(s.m_fDryDelay * 0.001f * m_fFs);
     m_HighCut.SetFrequency(-1, 0, s.m_fHighCut, true);
     m_Lows.SetFrequency(-1, 0, s.m_fCrossover, true);
     m_Highs.SetFrequency(-1, 0, s.m_fCrossover, true);
@@ -81,7 +84,7 @@ long CGrotto::Coefficients(TSettings s)
         PlanTrain(s, k);
     for (long c = 0; c < 2; ++c)
         for (long k = 0; k < kAllpasses; ++k)
-            m_Next.m_aaAllpasses[c][k] =
+            m_NextDelays.m_aaAllpasses[c][k] =
                 std::max(long(m_fFs * (s.m_fSpread / 200.0f + 0.5f) * kAllpassSeconds[c][k]), 1L);
     return clamp.Status();
 }
@@ -115,40 +118,40 @@ void CGrotto::PlanTrain(const TSettings& s, long k)
     }
     aGain[4] = -level(4, aEnd[3] + 1.0);
 
-    TTrain& train = m_Next.m_aTrains[k];
+    TTrain& train = m_NextEnvelope.m_aTrains[k];
     const long lPreDelay = long(s.m_fPreDelay * 0.001f * m_fFs) + 1;
     for (long i = 0; i < kCorners; ++i) {
         train.m_aAt[i] = lPreDelay + (i == 0 ? 0 : (long(aEnd[i - 1]) + 1) * lDistance);
-        train.m_aGain[i] = float(aGain[i]);
+        train.m_aGain[i] = float(aGain[i] / std::sqrt(double(m_NextEnvelope.m_lTrains)));
     }
 }
 
-void CGrotto::ForgetWet()
+void CGrotto::Forget(TEchoes& echoes)
 {
     for (long c = 0; c < m_lNumInputs; ++c) {
-        m_aInputs[c].Begin(m_uNow);
+        echoes.m_aInputs[c].Begin(m_uNow);
         for (long k = 0; k < kMaxTrains; ++k) {
-            m_aaFirst[c][k].Begin(m_uNow);
-            m_aaSecond[c][k].Begin(m_uNow);
+            echoes.m_aaFirst[c][k].Begin(m_uNow);
+            echoes.m_aaSecond[c][k].Begin(m_uNow);
         }
     }
-    for (long c = 0; c < m_lNumOutputs; ++c)
-        for (CReverbLine<float>& line : m_aaAllpasses[c])
-            line.Begin(m_uNow);
-    for (CBiquadChain* p : { &m_HighCut, &m_Lows, &m_Highs })
-        p->Reset();
 }
 
 void CGrotto::Reset()
 {
     for (long c = 0; c < m_lNumInputs; ++c)
         m_aDry[c].Begin(m_uNow);
-    ForgetWet();
+    Forget(m_aEchoes[m_lPresent]);
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        for (CReverbLine<float>& line : m_aaAllpasses[c])
+            line.Begin(m_uNow);
+    for (CBiquadChain* p : { &m_HighCut, &m_Lows, &m_Highs })
+        p->Reset();
     for (CGlide* p : { &m_DryGain, &m_WetGain, &m_LowGain })
         p->Jump();
-    m_Fade.JumpTo(1.0f);
-    m_Input.JumpTo(1.0f);
-    m_DryFade.Stop();
+    m_OldGain.JumpTo(0.0f);
+    m_InputGain.JumpTo(1.0f);
+    m_DelayFade.Stop();
     m_bFresh = true;
 }
 
@@ -156,27 +159,28 @@ long CGrotto::OnProcess(TProcessInfo* pInfo)
 {
     if (m_bFresh) {
         Reset(); // settings made since the last reset apply from the first frame on
-        m_Now = m_Next;
-        m_lDryDelay = m_lOldDryDelay = m_lNextDryDelay;
+        m_aEchoes[m_lPresent].m_Envelope = m_NextEnvelope;
+        m_Delays = m_OldDelays = m_NextDelays;
         m_bFresh = false;
     }
-    // With another envelope, the echoes of the old one would go on for many seconds: the reverb fades out and starts
-    // from silence
-    if (m_Now != m_Next && m_Fade.Value() == 0.0f) {
-        m_Now = m_Next;
-        ForgetWet();
-        m_Input.JumpTo(0.0f);
+    // Another envelope would tear the echoes that are on their way: these ring out by themselves
+    if (m_aEchoes[m_lPresent].m_Envelope != m_NextEnvelope && m_OldGain.Value() == 0.0f) {
+        m_lPresent ^= 1;
+        m_aEchoes[m_lPresent].m_Envelope = m_NextEnvelope;
+        Forget(m_aEchoes[m_lPresent]);
+        m_OldGain.JumpTo(1.0f);
+        m_InputGain.JumpTo(0.0f);
     }
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
-        if (!m_DryFade.Moves() && m_lDryDelay != m_lNextDryDelay) {
-            m_lDryDelay = m_lNextDryDelay;
-            m_DryFade.Start();
+        if (!m_DelayFade.Moves() && m_Delays != m_NextDelays) {
+            m_Delays = m_NextDelays;
+            m_DelayFade.Start();
         }
-        n = m_DryFade.Next(pInfo->m_lFrames - lDone);
+        n = m_DelayFade.Next(pInfo->m_lFrames - lDone);
         RunPiece(pInfo, lDone, n);
         m_uNow += size_t(n);
-        if (m_DryFade.Advance(n))
-            m_lOldDryDelay = m_lDryDelay;
+        if (m_DelayFade.Advance(n))
+            m_OldDelays = m_Delays;
     }
     return pInfo->m_lFrames;
 }
@@ -184,8 +188,8 @@ long CGrotto::OnProcess(TProcessInfo* pInfo)
 void CGrotto::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
 {
     const TRamp dry = m_DryGain.Next(lFrames), wet = m_WetGain.Next(lFrames), low = m_LowGain.Next(lFrames),
-                fade = m_Fade.To(m_Now == m_Next ? 1.0f : 0.0f, lFrames), input = m_Input.To(1.0f, lFrames);
-    const auto share = m_DryFade.Share<float>();
+                old = m_OldGain.To(0.0f, lFrames), input = m_InputGain.To(1.0f, lFrames);
+    const auto share = m_DelayFade.Share<float>();
     for (long c = 0; c < m_lNumInputs; ++c) {
         CopyFinite(pInfo->m_ppInputs[c] + lFrom, m_aInput, lFrames);
         for (long lDone = 0, n; lDone < lFrames; lDone += n) {
@@ -193,12 +197,18 @@ void CGrotto::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
             const size_t uNow = m_uNow + size_t(lDone);
             m_aDry[c].Write(uNow, m_aInput + lDone, n);
             float aRead[CReverbLine<float>::kMaxFrames];
-            const float* const p = m_aDry[c].Read(uNow, m_lOldDryDelay, m_lDryDelay, share.From(lDone), aRead, n);
+            const float* const p =
+                m_aDry[c].Read(uNow, m_OldDelays.m_lDry, m_Delays.m_lDry, share.From(lDone), aRead, n);
             std::copy_n(p, n, m_aaDelayed[c] + lDone);
         }
-        if (input.Moves())
-            input.Scale(m_aInput, m_aInput, lFrames);
-        RunTrains(c, lFrames);
+        input.Scale(m_aInput, m_aNewInput, lFrames);
+        RunTrains(m_aEchoes[m_lPresent], c, m_aNewInput, m_aaWet[c], lFrames);
+        if (!old.Is(0.0f)) {
+            for (long i = 0; i < lFrames; ++i)
+                m_aInput[i] -= m_aNewInput[i];
+            RunTrains(m_aEchoes[m_lPresent ^ 1], c, m_aInput, m_aOut, lFrames);
+            old.Add(m_aOut, m_aaWet[c], lFrames);
+        }
     }
     m_ProcData.BeginBlock(lFrames);
     m_HighCut.Process();
@@ -214,47 +224,44 @@ void CGrotto::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
         const long lInput = std::min(c, m_lNumInputs - 1);
         const float* pIn = m_aaWet[lInput];
         for (long k = kAllpasses; k-- > 0;) {
-            const long lLength = m_Now.m_aaAllpasses[c][k];
             for (long lDone = 0, n; lDone < lFrames; lDone += n) {
                 n = std::min(lFrames - lDone, CReverbLine<float>::kMaxFrames);
-                RunAllpass(m_aaAllpasses[c][k], m_uNow + size_t(lDone), lLength, lLength, 0.7f, {}, pIn + lDone,
-                           m_aOut + lDone, n);
+                RunAllpass(m_aaAllpasses[c][k], m_uNow + size_t(lDone), m_OldDelays.m_aaAllpasses[c][k],
+                           m_Delays.m_aaAllpasses[c][k], 0.7f, share.From(lDone), pIn + lDone, m_aOut + lDone, n);
             }
             pIn = m_aOut;
         }
         float* const pOut = pInfo->m_ppOutputs[c] + lFrom;
-        wet.Scale(m_aOut, m_aOut, lFrames);
         dry.Scale(m_aaDelayed[lInput], pOut, lFrames);
-        fade.Add(m_aOut, pOut, lFrames);
+        wet.Add(m_aOut, pOut, lFrames);
     }
 }
 
-void CGrotto::RunTrains(long lInput, long lFrames)
+void CGrotto::RunTrains(TEchoes& echoes, long lInput, const float* pIn, float* pOut, long lFrames)
 {
     constexpr float g = float(kLoop);
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
         n = std::min(lFrames - lDone, CReverbLine<float>::kMaxFrames);
         const size_t uNow = m_uNow + size_t(lDone);
-        m_aInputs[lInput].Write(uNow, m_aInput + lDone, n);
-        float* const pOut = m_aaWet[lInput] + lDone;
-        std::fill_n(pOut, n, 0.0f);
-        for (long k = 0; k < m_Now.m_lTrains; ++k) {
-            const TTrain& train = m_Now.m_aTrains[k];
+        echoes.m_aInputs[lInput].Write(uNow, pIn + lDone, n);
+        std::fill_n(pOut + lDone, n, 0.0f);
+        for (long k = 0; k < echoes.m_Envelope.m_lTrains; ++k) {
+            const TTrain& train = echoes.m_Envelope.m_aTrains[k];
             const float* apCorners[kCorners]; // first, because g++ would look for them again in each frame
             for (long j = 0; j < kCorners; ++j)
-                apCorners[j] = m_aInputs[lInput].Read(uNow, train.m_aAt[j]);
+                apCorners[j] = echoes.m_aInputs[lInput].Read(uNow, train.m_aAt[j]);
             float aSum[CReverbLine<float>::kMaxFrames] = {};
             for (long i = 0; i < n; ++i)
                 for (long j = 0; j < kCorners; ++j)
                     aSum[i] += train.m_aGain[j] * apCorners[j][i];
-            CReverbLine<float>&first = m_aaFirst[lInput][k], &second = m_aaSecond[lInput][k];
+            CReverbLine<float>&first = echoes.m_aaFirst[lInput][k], &second = echoes.m_aaSecond[lInput][k];
             const float* const pFirst = first.Read(uNow, m_aDistances[k]);
             for (long i = 0; i < n; ++i)
                 aSum[i] += g * pFirst[i];
             first.Write(uNow, aSum, n);
             const float* const pSecond = second.Read(uNow, m_aDistances[k]);
             for (long i = 0; i < n; ++i) {
-                pOut[i] += pSecond[i];
+                pOut[lDone + i] += pSecond[i];
                 aSum[i] += g * pSecond[i];
             }
             second.Write(uNow, aSum, n);

@@ -51,33 +51,43 @@ private:
         float m_aGain[kCorners] = {};
         bool operator==(const TTrain&) const = default;
     };
-    struct TPlan
+    struct TEnvelope
     {
         long m_lTrains = 0;
         TTrain m_aTrains[kMaxTrains];
-        long m_aaAllpasses[2][kAllpasses] = {};
-        bool operator==(const TPlan&) const = default;
+        bool operator==(const TEnvelope&) const = default;
+    };
+    struct TEchoes
+    {
+        TEnvelope m_Envelope;
+        CReverbLine<float> m_aInputs[2], m_aaFirst[2][kMaxTrains], m_aaSecond[2][kMaxTrains];
+    };
+    struct TDelays // frames
+    {
+        long m_lDry = 0, m_aaAllpasses[2][kAllpasses] = {};
+        bool operator==(const TDelays&) const = default;
     };
     void PlanTrain(const TSettings& s, long k);
-    void ForgetWet();
-    void RunTrains(long lInput, long lFrames);
+    void Forget(TEchoes& echoes);
+    void RunTrains(TEchoes& echoes, long lInput, const float* pIn, float* pOut, long lFrames);
     void RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames);
 
     long m_aDistances[kMaxTrains]; // frames between a train's echoes
-    TPlan m_Next, m_Now;
+    TEnvelope m_NextEnvelope;
+    TDelays m_NextDelays, m_OldDelays, m_Delays;
+    CPlanFade m_DelayFade;
     bool m_bFresh = true; // nothing sounds yet
-    long m_lNextDryDelay = 0, m_lOldDryDelay = 0, m_lDryDelay = 0;
-    CPlanFade m_DryFade;
 
     size_t m_uNow = 0;
-    CReverbLine<float> m_aDry[2], m_aInputs[2], m_aaFirst[2][kMaxTrains], m_aaSecond[2][kMaxTrains];
-    CReverbLine<float> m_aaAllpasses[2][kAllpasses];
+    TEchoes m_aEchoes[2]; // those of the envelope before ring out
+    long m_lPresent = 0;  // index of those that hear the input
+    CReverbLine<float> m_aDry[2], m_aaAllpasses[2][kAllpasses];
     CProcData m_ProcData;
     CBiquadChain m_HighCut, m_Lows, m_Highs;
     CGlide m_DryGain, m_WetGain, m_LowGain;
-    CGlide m_Fade, m_Input; // of output and input: the reverb fades out and in again for a new envelope
+    CGlide m_OldGain, m_InputGain; // gains of the old echoes, and of the input of the present ones
 
     float m_aaDelayed[2][kMaxBlock], m_aaWet[2][kMaxBlock], m_aaLow[2][kMaxBlock], m_aaHigh[2][kMaxBlock];
-    float m_aInput[kMaxBlock], m_aOut[kMaxBlock];
+    float m_aInput[kMaxBlock], m_aNewInput[kMaxBlock], m_aOut[kMaxBlock];
 };
 }

@@ -76,7 +76,7 @@ struct TApproach
 };
 } // namespace
 
-CVovorVerb::CVovorVerb(float fFs, long lInputs, long lOutputs)
+CVovorVerb::CVovorVerb(float fFs, long lInputs, long lOutputs, bool bOnlyDiffuses)
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, 0),
       m_lSwing(200 * long(std::bit_ceil(unsigned(std::ceil(fFs / 48000.0f))))) // about the same time at every rate
 {
@@ -85,16 +85,19 @@ CVovorVerb::CVovorVerb(float fFs, long lInputs, long lOutputs)
     const size_t uSize = std::bit_ceil(size_t(std::max(1.5f * fFs, 1024.0f)));
     m_uMask = uSize - 1;
     m_vChannels.resize(size_t(lOutputs));
-    for (TChannel& c : m_vChannels)
-        c.m_Line.Allocate(uSize);
+    for (TChannel& c : m_vChannels) {
+        c.m_Loop.m_Line.Allocate(uSize);
+        c.m_Old.m_Line.Allocate(bOnlyDiffuses ? 0 : uSize);
+    }
     float f = 1.0f;
     for (float& fShare : m_aApproach) {
         fShare = f;
         f *= 1.0f - kGainWeight;
     }
     for (CGlide* p : { &m_AllpassGlide, &m_FeedbackGlide, &m_DampingGlide, &m_LowCutGlide, &m_DepthGlide,
-                       &m_OffsetGlide, &m_InputGlide, &m_Fade })
+                       &m_OffsetGlide, &m_InputGlide })
         *p = CGlide(CGlide::Frames(20.0f, fFs));
+    m_OldGlide.SetLength(CGlide::Frames(1000.0f, fFs));
     CalcDelays();
 }
 
@@ -147,30 +150,31 @@ void CVovorVerb::CalcDelays()
     m_bNewDelays = false;
     // Each tap lies at least a sample behind the one before, and all are within the line
     const long lLast = long(m_uMask) - kMaxChunk - 2 * kStages;
-    m_lBase = std::clamp(long(double(m_fFs * m_fPreDelay) * 0.001) + 1 + m_lSwing, m_lSwing + 1, lLast);
-    m_lChunk = kMaxChunk;
+    // From the write position to the first allpass
+    const long lBase = std::clamp(long(double(m_fFs * m_fPreDelay) * 0.001) + 1 + m_lSwing, m_lSwing + 1, lLast);
     for (size_t i = 0; i < m_vChannels.size(); ++i) {
-        TChannel& c = m_vChannels[i];
+        TLoop& c = m_vChannels[i].m_Loop;
+        c.m_lChunk = kMaxChunk;
         const double dPerMs = (1.0 + double(m_fSpread) * double(i)) * 1e-5 * double(m_fFs) * double(m_fRoomSize);
-        long lAt = m_lBase - 1;
+        long lAt = lBase - 1;
         const auto place = [&](float fMs) {
-            return lAt = std::max(std::min(long(double(fMs) * dPerMs) + m_lBase, lLast), lAt + 1);
+            return lAt = std::max(std::min(long(double(fMs) * dPerMs) + lBase, lLast), lAt + 1);
         };
         for (long k = kStages; k-- > 0;) {
             c.m_aNear[k] = place(kNearMs[k]);
             c.m_aFar[k] = place(kFarMs[k]);
-            m_lChunk = std::min(m_lChunk, c.m_aFar[k] - c.m_aNear[k]);
+            c.m_lChunk = std::min(c.m_lChunk, c.m_aFar[k] - c.m_aNear[k]);
         }
         for (long k = 1; k < kStages; ++k)
             c.m_aToEnd[k] = c.m_aToEnd[k - 1] + c.m_aNear[k - 1] - c.m_aFar[k];
-        m_lChunk = std::min(m_lChunk, c.m_aToEnd[kStages - 1] + m_lBase - m_lSwing - 1);
+        c.m_lChunk = std::min(c.m_lChunk, c.m_aToEnd[kStages - 1] + lBase - m_lSwing - 1);
         if (lAt + kMaxChunk > c.m_lValid)
             Forget(c, lAt + kMaxChunk);
     }
 }
 
 // Makes lFrames before the position valid: what is older than the last clearing becomes silence
-void CVovorVerb::Forget(TChannel& c, long lFrames)
+void CVovorVerb::Forget(TLoop& c, long lFrames)
 {
     ForRuns(c.m_Line.data(), m_uMask, c.m_uPosition - size_t(lFrames), lFrames - c.m_lValid,
             [](float* p, long, long n) { std::fill_n(p, n, 0.0f); });
@@ -179,7 +183,8 @@ void CVovorVerb::Forget(TChannel& c, long lFrames)
 
 void CVovorVerb::ClearLoops()
 {
-    for (TChannel& c : m_vChannels) {
+    for (TChannel& channel : m_vChannels) {
+        TLoop& c = channel.m_Loop;
         Forget(c, c.m_lValid = 0);
         c.m_fFeedback = c.m_fDamping = c.m_fLowCut = 0.0f;
     }
@@ -197,7 +202,7 @@ void CVovorVerb::JumpToTargets()
     m_DepthGlide.JumpTo(m_fDepth);
     m_OffsetGlide.JumpTo(m_fPhaseOffset);
     for (TChannel& c : m_vChannels)
-        c.m_fWet = m_fWet;
+        c.m_fWet = Wet();
 }
 
 void CVovorVerb::Reset()
@@ -205,7 +210,7 @@ void CVovorVerb::Reset()
     ClearLoops();
     JumpToTargets();
     m_InputGlide.JumpTo(1.0f);
-    m_Fade.JumpTo(1.0f);
+    m_OldGlide.JumpTo(0.0f);
     m_fPhase = 0.0f;
     for (TChannel& c : m_vChannels)
         c.m_fDry = m_fDry;
@@ -218,21 +223,33 @@ long CVovorVerb::OnProcess(TProcessInfo* pInfo)
         Reset(); // settings made since the last reset apply from the first frame on
     m_bFresh = false;
     const long lFrames = pInfo->m_lFrames;
-    const bool bSilent = m_fWet == 0.0f && m_vChannels[0].m_fWet < 1e-5f;
-    if ((bSilent && !m_bSilent) || (m_bNewDelays && (m_bSilent || m_Fade.Value() == 0.0f)))
+    const bool bSilent = !m_bUsed && m_vChannels[0].m_fWet < 1e-5f;
+    if (bSilent && !m_bSilent) {
         ClearLoops();
+        m_OldGlide.JumpTo(0.0f);
+    } else if (m_bNewDelays && m_OldGlide.Value() == 0.0f) {
+        if (!m_bSilent) {
+            for (TChannel& c : m_vChannels)
+                std::swap(c.m_Loop, c.m_Old);
+            m_OldGlide.JumpTo(1.0f);
+        }
+        ClearLoops();
+    }
     m_bSilent = bSilent;
 
     TChunk chunk;
     const TRamp allpass = m_AllpassGlide.To(m_fAllpass, lFrames), feedback = m_FeedbackGlide.To(m_fFeedback, lFrames),
                 damping = m_DampingGlide.To(m_fDamping, lFrames), lowCut = m_LowCutGlide.To(m_fLowCut, lFrames),
                 depth = m_DepthGlide.To(m_fDepth, lFrames), offset = m_OffsetGlide.To(m_fPhaseOffset, lFrames),
-                input = m_InputGlide.To(bSilent ? 0.0f : 1.0f, lFrames),
-                fade = m_Fade.To(m_bNewDelays ? 0.0f : 1.0f, lFrames);
+                input = m_InputGlide.To(bSilent ? 0.0f : 1.0f, lFrames), old = m_OldGlide.To(0.0f, lFrames);
     chunk.m_bSwings = m_fDepth != 0.0f || depth.At(0) != 0.0f;
+    chunk.m_bOld = !old.Is(0.0f);
+    long lChunk = kMaxChunk;
+    for (const TChannel& c : m_vChannels)
+        lChunk = std::min({ lChunk, c.m_Loop.m_lChunk, chunk.m_bOld ? c.m_Old.m_lChunk : kMaxChunk });
     float aInput[kMaxChunk];
     for (long lDone = 0; lDone < lFrames; lDone += chunk.m_lFrames) {
-        const long n = chunk.m_lFrames = std::min(lFrames - lDone, bSilent ? kMaxChunk : m_lChunk);
+        const long n = chunk.m_lFrames = std::min(lFrames - lDone, bSilent ? kMaxChunk : lChunk);
         for (long i = 0; i < n; ++i) {
             const long j = lDone + i;
             chunk.m_aAllpass[i] = allpass.At(j);
@@ -240,7 +257,7 @@ long CVovorVerb::OnProcess(TProcessInfo* pInfo)
             chunk.m_aDamping[i] = damping.At(j);
             chunk.m_aLowCut[i] = lowCut.At(j);
             chunk.m_aInput[i] = input.At(j);
-            chunk.m_aFade[i] = fade.At(j);
+            chunk.m_aOld[i] = old.At(j);
         }
         if (chunk.m_bSwings)
             for (long i = 0; i < n; ++i) {
@@ -262,12 +279,31 @@ long CVovorVerb::OnProcess(TProcessInfo* pInfo)
 void CVovorVerb::RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays, const float* pIn, float* pOut)
 {
     const long n = chunk.m_lFrames;
-    const TApproach dry(c.m_fDry, m_fDry, m_aApproach, n), wet(c.m_fWet, m_fWet, m_aApproach, n);
+    const TApproach dry(c.m_fDry, m_fDry, m_aApproach, n), wet(c.m_fWet, Wet(), m_aApproach, n);
     if (m_bSilent) {
         for (long i = 0; i < n; ++i)
             pOut[i] = dry.At(i) * pIn[i];
         return;
     }
+    float aIn[kMaxChunk] = {}, aWet[kMaxChunk];
+    for (long i = 0; i < n; ++i)
+        aIn[i] = chunk.m_aInput[i] * pIn[i];
+    RunLoop(c.m_Loop, chunk, pDelays, aIn, aWet);
+    if (chunk.m_bOld) {
+        float aOld[kMaxChunk];
+        for (long i = 0; i < n; ++i)
+            aIn[i] = pIn[i] - aIn[i];
+        RunLoop(c.m_Old, chunk, pDelays, aIn, aOld);
+        for (long i = 0; i < n; ++i)
+            aWet[i] += chunk.m_aOld[i] * aOld[i];
+    }
+    for (long i = 0; i < n; ++i)
+        pOut[i] = dry.At(i) * pIn[i] + wet.At(i) * aWet[i];
+}
+
+void CVovorVerb::RunLoop(TLoop& c, const TChunk& chunk, const float* pDelays, const float* pIn, float* pOut)
+{
+    const long n = chunk.m_lFrames;
     float* const pLine = c.m_Line.data();
     const auto runStages = [&](auto&& from, auto&& to) {
         for (long k = kStages; k-- > 0;)
@@ -280,13 +316,13 @@ void CVovorVerb::RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays
     const auto ahead = [&](long k) { return std::max(n - c.m_aToEnd[k], 0L); };
     runStages([](long) { return 0L; }, ahead);
 
-    float aEnd[kMaxChunk] = {}, aNew[kMaxChunk];
-    ReadRing(pLine, m_uMask, c.m_uPosition - size_t(c.m_aFar[0]), aEnd, n);
+    float aNew[kMaxChunk];
+    ReadRing(pLine, m_uMask, c.m_uPosition - size_t(c.m_aFar[0]), pOut, n);
     float fDamping = c.m_fDamping, fLowCut = c.m_fLowCut;
     for (long i = 0; i < n; ++i) {
         const float fD = chunk.m_aDamping[i], fL = chunk.m_aLowCut[i];
-        fDamping = (1.0f - fD) * fDamping + fD * aEnd[i];
-        aEnd[i] = fDamping - fLowCut;
+        fDamping = (1.0f - fD) * fDamping + fD * pOut[i];
+        pOut[i] = fDamping - fLowCut;
         fLowCut = (1.0f - fL) * fLowCut + fL * fDamping;
     }
     c.m_fDamping = fDamping;
@@ -294,22 +330,21 @@ void CVovorVerb::RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays
 
     aNew[0] = c.m_fFeedback;
     for (long i = 1; i < n; ++i)
-        aNew[i] = chunk.m_aFeedback[i - 1] * aEnd[i - 1];
-    c.m_fFeedback = chunk.m_aFeedback[n - 1] * aEnd[n - 1];
-    for (long i = 0; i < n; ++i) {
-        aNew[i] += chunk.m_aInput[i] * pIn[i] + 1e-10f; // never denormal
-        pOut[i] = dry.At(i) * pIn[i] + wet.At(i) * chunk.m_aFade[i] * aEnd[i];
-    }
+        aNew[i] = chunk.m_aFeedback[i - 1] * pOut[i - 1];
+    c.m_fFeedback = chunk.m_aFeedback[n - 1] * pOut[n - 1];
+    for (long i = 0; i < n; ++i)
+        aNew[i] += pIn[i] + 1e-10f; // never denormal
     WriteRing(pLine, m_uMask, c.m_uPosition, aNew, n);
     if (chunk.m_bSwings) {
         const size_t uMask = m_uMask, uPosition = c.m_uPosition;
+        float aSwung[kMaxChunk];
         for (long i = 0; i < n; ++i) {
             const long lBack = long(pDelays[i]);
             const size_t u = uPosition + size_t(i - lBack);
             const float f = pDelays[i] - float(lBack), fNear = pLine[u & uMask];
-            aEnd[i] = fNear + f * (pLine[(u - 1) & uMask] - fNear);
+            aSwung[i] = fNear + f * (pLine[(u - 1) & uMask] - fNear);
         }
-        WriteRing(pLine, m_uMask, c.m_uPosition - size_t(m_lSwing + 1), aEnd, n);
+        WriteRing(pLine, m_uMask, c.m_uPosition - size_t(m_lSwing + 1), aSwung, n);
     } else {
         WriteRing(pLine, m_uMask, c.m_uPosition - size_t(m_lSwing + 1), aNew, n);
     }
@@ -323,12 +358,12 @@ void CVovorVerb::Diffuse(float* pInOut, long lFrames, long lChannel)
     if (m_bNewDelays)
         CalcDelays();
     m_bSilent = false;
-    TChannel& c = m_vChannels[lChannel];
+    TLoop& c = m_vChannels[lChannel].m_Loop;
     float* const pLine = c.m_Line.data();
     float aAllpass[kMaxChunk];
     std::fill_n(aAllpass, kMaxChunk, m_AllpassGlide.Value());
     for (long n; lFrames > 0; pInOut += n, lFrames -= n) {
-        n = std::min(lFrames, m_lChunk);
+        n = std::min(lFrames, c.m_lChunk);
         WriteRing(pLine, m_uMask, c.m_uPosition, pInOut, n);
         const size_t uFrom = c.m_uPosition + m_lSwing; // past the modulated delay
         for (long k = kStages; k-- > 0;)
@@ -343,6 +378,7 @@ void CVovorVerb::TickleMemory()
 {
     TickleMemoryRange(m_vChannels.data(), m_vChannels.size() * sizeof(TChannel));
     for (const TChannel& c : m_vChannels)
-        TickleMemoryRange(c.m_Line.data(), c.m_Line.size() * sizeof(float));
+        for (const TLoop* p : { &c.m_Loop, &c.m_Old })
+            TickleMemoryRange(p->m_Line.data(), p->m_Line.size() * sizeof(float));
 }
 }

@@ -108,10 +108,10 @@ TEST_CASE("Passive EQ: nothing that is turned while it plays clicks")
 {
     const std::vector<float> vSine = Sine(48000, 100.0f, 0.1f);
     for (long lParameter : { long(FX::kPhase), long(FX::kDetune), long(FX::kDrive), long(FX::kEQOn),
-                             long(FX::kOutputVolume), FX::kModel + 1L }) {
+                             long(FX::kOutputVolume), long(FX::kOutputMode), FX::kModel + 1L }) {
         CAPTURE(lParameter);
         FX fx(48000.0f, 512, 1, 1, false, &kGraphicEQ);
-        fx.Coefficients(FX::kOutputMode, COutputDrive::kSilky);
+        fx.Coefficients(FX::kOutputMode, lParameter == FX::kOutputMode ? COutputDrive::kOff : COutputDrive::kSilky);
         fx.Reset();
         std::vector<float> v = vSine;
         Play(fx, v, 0, 24000);
