@@ -189,6 +189,7 @@ protected:
 
     void ResetVoices();
     void ResetControllers();
+    void HandOverParameters(); // those that MIDI has moved, before a note starts
     // Starts the note in the next block, ahead of events that this one left over. It glides from where it did before.
     void StartAgain(TEvent noteOn, float fGlideStart = kNoPitch);
     float GlideStartOf(long lKey) const;
@@ -215,7 +216,6 @@ private:
     void StartDeferred();
     void ReleaseStrays(long lKey);
 
-    void HandOverParameters();
     void HandleNoteOn(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, float fDetune,
                       long lTime);
     void HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime);

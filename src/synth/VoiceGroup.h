@@ -106,6 +106,8 @@ template <size_t N> struct TCommonValues
         if (!m_bRests)
             m_From = m_vRows[procData.m_lNumSubBlocks];
     }
+    // Ends a value's glide, and answers how far back it was
+    float Jump(size_t i) { return std::exchange(m_From[i], m_To[i]) - m_To[i]; }
     // By control block; 0 is where the last call ended
     TRow const& Row(long j) const { return m_bRests ? m_From : m_vRows[j]; }
     bool Rests() const { return m_bRests; }           // all rows are the same
@@ -165,6 +167,33 @@ private:
     TFloat8 m_aNow[4], m_aTo[4], m_aWeights[4], m_av[4];
     TValues m_pNow;
     bool m_bRests = false;
+};
+
+// A note begins where the shared bend goes. Voices that sounded before keep in m_fBendLeft what was left of its glide,
+// and lose it at the same pace.
+template <class TVoice> class TBendLeft
+{
+public:
+    explicit TBendLeft(TVoiceGroup<TVoice> const& group)
+    {
+        for (int k = 0; k < 4; ++k)
+            m_v[k] = group.m_apVoices[k]->m_fBendLeft;
+    }
+    void Step(float fWeight)
+    {
+        m_v -= fWeight * m_v;
+        m_v = m_v * m_v > 1e-10f ? m_v : TFloat4{};
+    }
+    bool Rests() const { return m_v[0] == 0.0f && m_v[1] == 0.0f && m_v[2] == 0.0f && m_v[3] == 0.0f; }
+    TFloat4 Value() const { return m_v; }
+    void Keep(TVoiceGroup<TVoice> const& group) const
+    {
+        for (long k = 0; k < group.m_lCount; ++k)
+            group.m_apVoices[k]->m_fBendLeft = m_v[k];
+    }
+
+private:
+    TFloat4 m_v;
 };
 
 // Calls frame(i, values) with what moves in a straight line from control block to control block: row(j, values) tells

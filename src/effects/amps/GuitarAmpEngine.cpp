@@ -50,8 +50,7 @@ void CGuitarAmpEngine::Voice()
 {
     const auto Level = [this](EParam eParam) { return 0.2f * m_afParams[eParam] - 1.0f; };
 
-    if (const auto p = std::ranges::find(m_Amps, long(m_afParams[kModel]), &TGuitarAmp::m_lID); p != m_Amps.end())
-        m_pModel = &*p;
+    SelectModel();
     VoicePreamp();
 
     const auto uToneStack = size_t(m_afParams[kToneStack]);
@@ -73,6 +72,12 @@ void CGuitarAmpEngine::Voice()
     m_Power.SetShape(m_pModel->m_fPowerShape);
     // The cubic curve runs without oversampling, whose filters would take from the treble
     m_Power.SetOversampling(m_fFs < 80000.0f && m_pModel->m_ePower != CWaveShaper::kLinCube ? 2 : 1);
+}
+
+void CGuitarAmpEngine::SelectModel()
+{
+    if (const auto p = std::ranges::find(m_Amps, long(m_afParams[kModel]), &TGuitarAmp::m_lID); p != m_Amps.end())
+        m_pModel = &*p;
     VoiceFineStructure(m_pModel->m_uFineStructure);
 }
 
@@ -131,6 +136,8 @@ void CGuitarAmpEngine::Reset()
 {
     m_bReset = true;
     m_bNewSound = false; // the next block begins at full level
+    SelectModel();
+    m_FineStructure.Reset(); // waits for its design: that block may be live
 }
 
 void CGuitarAmpEngine::Run(CGen& node, float* const* ppBuffers)

@@ -47,6 +47,7 @@ protected:
 
 private:
     void Voice();
+    void SelectModel();
     void VoicePreamp();
     bool KnobsMove() const;
     void MoveKnobs(long lFrames);

@@ -36,7 +36,7 @@ void CClavinetBackplane::JumpFromSilence()
 float CClavinetBackplane::Frequency(TVoice const& v) const
 {
     const float fPressure = CRouter::PitchAmount(m_fPressureToPitch) * (m_fPressure + v.m_fPressure);
-    return HzOfNote(v.m_fKey + v.m_fDetune + v.m_fBend + m_fBend + fPressure);
+    return HzOfNote(v.m_fKey + v.m_fDetune + v.m_fBend + v.m_fBendLeft + m_fBend + fPressure);
 }
 
 TStringTone CClavinetBackplane::Tone(TVoice const& v) const
@@ -73,6 +73,11 @@ void CClavinetBackplane::Start(long lVoice, float fTuning, float fPitch, float f
     }
     v.m_fKey = fPitch;
     v.m_fKeyStep = 0.0f;
+    // The note begins at the bender's place, and those that sound still glide there
+    for (TVoice& voice : m_aVoices)
+        voice.m_fBendLeft += m_fBend - m_fBendGoal;
+    m_fBend = m_fBendGoal;
+    v.m_fBendLeft = 0.0f;
     v.m_fBend = v.m_fBendGoal;
     if (lMode == kStartAttack)
         v.m_fPressure = 0.0f;
@@ -164,6 +169,7 @@ void CClavinetBackplane::Glide()
         TVoice& v = m_aVoices[i];
         v.m_fDetune += fFast * (v.m_fDetuneGoal - v.m_fDetune);
         v.m_fBend += fFast * (v.m_fBendGoal - v.m_fBend);
+        v.m_fBendLeft -= fSlow * v.m_fBendLeft;
         const float fStep = v.m_fKeyStep * fFrames;
         if (std::abs(fStep) >= std::abs(v.m_fKeyGoal - v.m_fKey)) {
             v.m_fKey = v.m_fKeyGoal;
@@ -329,7 +335,10 @@ void CClavinet::ResetFX()
 void CClavinet::ProcessFX(TProcessInfo* pInfo)
 {
     const long n = pInfo->m_lFrames;
-    m_lSilent = Keys().m_lNumVoicesInUse > 0 ? 0 : m_lSilent + n;
+    const bool bSounds = Keys().m_lNumVoicesInUse > 0;
+    if (bSounds && float(m_lSilent) > 0.05f * m_fFs) // nothing rings there: the note has the colour that came with it
+        m_Color.Reset();
+    m_lSilent = bSounds ? 0 : m_lSilent + n;
     if (float(m_lSilent) > m_fFs + float(n)) {
         m_bRests = true;
         return;

@@ -53,6 +53,7 @@ private:
         float m_fKey = 60.0f, m_fKeyGoal = 60.0f, m_fKeyStep = 0.0f; // semitones; the last: per frame
         float m_fNote = 60.0f, m_fDetune = 0.0f, m_fDetuneGoal = 0.0f, m_fPressure = 0.0f;
         float m_fBend = 0.0f, m_fBendGoal = 0.0f; // pitch bend of the voice's own MIDI channel
+        float m_fBendLeft = 0.0f;                 // what is left of a shared bend that newer notes don't have
         float m_fPan = 0.0f;                      // the player's pan position when the note began
         bool m_bHeld = false;
     };

@@ -129,6 +129,8 @@ CEPiano::CEPiano(float fFs, CBasicFXHost* pHost)
     m_Tubes.CalcResetValues(1);
     for (CGlide* p : { &m_OverdriveShare, &m_TubeShare })
         p->SetLength(CGlide::Frames(kDriveFade, fFs));
+    for (int b = 0; b < m_Equalizer.NumBands(); ++b)
+        m_Equalizer.SetGlideTime(-1, b, kToneGlide);
     SetBassBoost(100.0f);
     for (int b = 0; b < 5; ++b)
         m_Equalizer.SetActive(-1, b, false, true); // until SetEqualizer is called
@@ -265,9 +267,8 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
         m_Tubes.SetInput(c, pp[c]);
         m_Tubes.SetOutput(c, pp[c]);
     }
-    // Without a glide before the first note, so that its attack already has the settings that came with it
-    for (int b = 0; b < m_Equalizer.NumBands(); ++b)
-        m_Equalizer.SetGlideTime(-1, b, bSounded ? kToneGlide : 0.0f);
+    if (m_bSounds && !bSounded) // a first note has the settings that came with it
+        m_Equalizer.Reset();
     m_Equalizer.Process();
     // A drive fades in while notes are held, but so fast that new notes keep their attack. Before a first note it
     // jumps.

@@ -213,6 +213,12 @@ void CMiniFMBackplane::Start(long lVoice, float fTuning, float fPitch, float fVe
     TGroup& g = Group(lVoice);
     const long l = Lane(lVoice);
     const bool bSounds = IsOn(lVoice);
+    if (!bSounds) { // the note begins at the bender's place, and those that sound still glide there
+        for (TGroup& group : m_aGroups)
+            group.m_BendLeft += m_Bend.m_fValue - m_Bend.m_fTo;
+        m_Bend.m_fValue = m_Bend.m_fTo;
+        g.m_BendLeft[l] = 0.0f;
+    }
     SetNoteDetune(lVoice, fTuning, !bSounds);
     m_abVoiceInUse[lVoice] = true;
     g.m_NoteTo[l] = fPitch;
@@ -307,6 +313,7 @@ template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, 
         // Glides, envelopes and LFO
         v.m_Note += weights.m_fGlide * inUse * (v.m_NoteTo - v.m_Note);
         v.m_Offset += weights.m_fFast * (v.m_OffsetTo - v.m_Offset);
+        v.m_BendLeft -= weights.m_fSlow * v.m_BendLeft;
         v.m_Pressure += weights.m_fMiddle * (v.m_PressureTo - v.m_Pressure);
         v.m_ModOffset += weights.m_fModDecay * (v.m_ModOffsetTo - v.m_ModOffset);
         const TFloat8 env = row(m_ModRows, j), amp = row(m_AmpRows, j), pressure = v.m_Pressure + common.m_fPressure;
@@ -314,8 +321,8 @@ template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, 
         const TFloat8 turn = Wrapped(v.m_Lfo + 0.25f), slope = 4.0f * turn - 2.0f,
                       lfo = 1.0f - (slope < 0.0f ? -slope : slope);
         const TFloat8 via = bPressureToVibrato ? pressure : Splat8(common.m_fVibrato);
-        const TFloat8 pitch =
-            v.m_Note + v.m_Offset + common.m_fBend + lfo * (fVibratoMin + (fVibratoMax - fVibratoMin) * via);
+        const TFloat8 pitch = v.m_Note + v.m_Offset + v.m_BendLeft + common.m_fBend +
+                              lfo * (fVibratoMin + (fVibratoMax - fVibratoMin) * via);
 
         // Pitches as steps in cycles per frame
         const auto step = [=](TFloat8 semitones) {

@@ -45,6 +45,8 @@ void CLarkspur::Set(TLarkspurSettings const& s, TLarkspurFXSettings const& effec
             m_afRates[iLfo] = pLfo->m_fRate;
     SetRates();
     m_FX.Set(effect);
+    if (GetNumVoicesInUse() == 0) // there is nothing to glide from
+        m_FX.Jump();
 }
 
 void CLarkspur::SetVoices(long lVoices, long lUnison)

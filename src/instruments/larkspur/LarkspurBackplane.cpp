@@ -222,6 +222,12 @@ void CLarkspurBackplane::Start(long lVoice, float fTuning, float fPitch, float f
 {
     V& voice = Voice(lVoice);
     Update(voice);
+    if (!voice.IsOn()) {
+        const float fLeft = m_Common.Jump(kBend);
+        for (auto& p : m_avpVoices)
+            p->m_fBendLeft += fLeft;
+        voice.m_fBendLeft = 0.0f;
+    }
     SetNoteDetune(lVoice, fTuning, !voice.IsOn());
     if (lVoice == 0)
         m_uPlace = (m_uPlace + 1) % m_afPlaces.size();
@@ -459,11 +465,14 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
         note[k] = group.m_apVoices[k]->m_fNote;
     const TFloat8 aWeights[] = { m_VoiceWeights, m_VoiceWeights, m_VoiceWeights, m_VoiceWeights };
     TVoiceControls<V> of(group, aWeights);
+    TBendLeft<V> bendLeft(group);
     for (long j = 0, lTo; j < steps.m_lCount; j = lTo) {
         of.Step(steps.Share(j));
-        lTo = of.Rests() && m_Common.Rests() ? steps.m_lCount : j + 1; // mostly nothing changes any more
+        bendLeft.Step(WeightOfShare(m_Common.m_Weights[kBend], steps.Share(j)));
+        const bool bRest = of.Rests() && bendLeft.Rests();
+        lTo = bRest && m_Common.Rests() ? steps.m_lCount : j + 1; // mostly nothing changes any more
         if (j == 0)
-            m_bOwnRest = of.Rests() && steps.Share(0) == 1.0f;
+            m_bOwnRest = bRest && steps.Share(0) == 1.0f;
         TCommon const& common = m_Common.Row(j + 1);
         const TFloat4 aSources[] = { of[V::kVelocity], of[V::kWheel] + common[kWheel],
                                      of[V::kPressure] + common[kPressure], of[V::kControlX] + common[kControlX] };
@@ -477,7 +486,7 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
                     v += aSources[eSource];
             return fAmount * v + (1.0f - fAmount);
         };
-        const TRow row = { note + of[V::kDetune] + of[V::kBend] + common[kBend],
+        const TRow row = { note + of[V::kDetune] + of[V::kBend] + bendLeft.Value() + common[kBend],
                            of[V::kGlide],
                            via(s.m_Lfo.m_iVia, common[kLfoVia]),
                            via(s.m_Vibrato.m_iVia, common[kVibratoVia]),
@@ -492,6 +501,7 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
                 Store4(m_Lines[eLine] + 4 * i, v);
     }
     of.Keep(group);
+    bendLeft.Keep(group);
 }
 
 // Modulation of pitches, shapes and filter

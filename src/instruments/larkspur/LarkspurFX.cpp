@@ -70,5 +70,12 @@ void CLarkspurFX::Reset()
 {
     for (CModulationDelay& effect : m_aEffects)
         effect.Reset();
+    Jump();
+}
+
+void CLarkspurFX::Jump()
+{
+    m_Wet.JumpTo(0.5f * m_Settings.m_fIntensity);
+    m_lFilling = 0;
 }
 }

@@ -22,6 +22,7 @@ public:
     void Set(TLarkspurFXSettings const& settings);
     void Process(TProcessInfo* pInfo); // in place
     void Reset();
+    void Jump(); // to the present settings, without a glide
 
 private:
     CModulationDelay m_aEffects[2]; // by EType

@@ -103,6 +103,7 @@ public:
 
     TFloat8 m_Now = {}, m_To = {};            // by EControl
     float m_fNote = 60.0f;                    // as played
+    float m_fBendLeft = 0.0f;                 // see TBendLeft
     float m_fWidth1 = 0.5f, m_fWidth2 = 0.5f; // pulse widths at the note's start
     float m_fLeft = 0.0f, m_fRight = 0.0f;    // gains at the end of the last control block
     long m_lFine = 0;                         // frames of a very short attack that are still to come

@@ -87,7 +87,7 @@ void COrganBackplane::Reset()
     m_ClickColour.Reset();
     for (CManualClick& click : m_aClicks)
         click.Reset();
-    JumpToLevels();
+    m_bRests = true; // the first key jumps to the levels that come with it
     m_Vibrato.Reset();
     m_Effects.Reset();
     m_fMotor = MotorTarget(); // the player still holds the bender

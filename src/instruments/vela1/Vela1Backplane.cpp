@@ -325,6 +325,11 @@ void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
     if (bLegato)
         return;
     if (!bSounds) {
+        // The note begins at the bender's place, and those that sound still glide there
+        for (TGroup& group : m_aGroups)
+            group.m_BendLeft += m_fBend - m_fBendTo;
+        m_fBend = m_fBendTo;
+        g.m_BendLeft[l] = 0.0f;
         g.m_On[l] = 1.0f;
         g.m_Amp[l] = g.m_Filter[l] = 0.0f;
         g.m_Level[l] = g.m_LevelTo[l];
@@ -570,12 +575,14 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
     const bool bLevel = Moves(v.m_Level, v.m_LevelTo, m_fLevelGlide), bGlides = Moves(v.m_Step, v.m_StepTo, m_fGlide);
     const bool bEnvelopes = bLevel || byFilter.Moves() ||
                             AnyLane((v.m_FadeStep != 0.0f) | (nextAmp() != v.m_Amp) | (nextFilter() != v.m_Filter));
-    const bool bPitch = bGlides || m_bBends || moves(&TDepths::m_fPitch), bMix = moves(&TDepths::m_fMix),
+    v.m_BendLeft = v.m_BendLeft * v.m_BendLeft > 1e-12f ? v.m_BendLeft : TFloat8{};
+    const bool bBends = m_bBends || AnyLane(v.m_BendLeft != 0.0f);
+    const bool bPitch = bGlides || bBends || moves(&TDepths::m_fPitch), bMix = moves(&TDepths::m_fMix),
                bAmp = m_fSteadyAmp != 1.0f || moves(&TDepths::m_fAmp);
 
     // f, moved by the LFO and the modulation envelope
     TFloat8 lfo = {}, env = {};
-    const auto modulated = [&](float f, float fByLfo, float fByEnv) { return f + lfo * fByLfo + env * fByEnv; };
+    const auto modulated = [&](auto f, float fByLfo, float fByEnv) { return f + lfo * fByLfo + env * fByEnv; };
     TFloat8 step = {}, mix = Splat8(m_fMain), level = {}, gain = {};
     TFloat8 g = {}, a = {}, k = {};
     const auto tuneFilter = [&](TFloat8 position) {
@@ -632,7 +639,9 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
         }
         if (bPitch || i == 0) [[unlikely]] {
             v.m_Step += m_fGlide * (v.m_StepTo - v.m_Step);
-            step = Clamp8(v.m_Step * modulated(m_Bend[i], m_LfoTo.m_fPitch, m_EnvTo.m_fPitch), 1e-6f, 2.0f);
+            v.m_BendLeft -= m_fSmooth * v.m_BendLeft;
+            step =
+                Clamp8(v.m_Step * modulated(m_Bend[i] + v.m_BendLeft, m_LfoTo.m_fPitch, m_EnvTo.m_fPitch), 1e-6f, 2.0f);
         }
 
         // Oscillator

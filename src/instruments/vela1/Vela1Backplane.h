@@ -100,6 +100,7 @@ private:
         // Envelopes: value, target, weight per frame
         TFloat8 m_Filter, m_FilterTo, m_FilterWeight, m_Amp, m_AmpTo, m_AmpWeight, m_Mod, m_ModTo;
         TFloat8 m_Level, m_LevelTo; // of the note
+        TFloat8 m_BendLeft;         // what is left of a bend that newer notes don't have
         // Filter
         TFloat8 m_Cutoff, m_CutoffTo, m_KeyFollow, m_KeyFollowTo, m_EnvDepth, m_EnvDepthTo;
         TFloat8 m_aStage[4], m_Feedback, m_HighPass;

@@ -76,8 +76,11 @@ void CVelaShell::SetOverdrive(float fPercent, float fVolume)
 
 void CVelaShell::OnExecute(TProcessInfo* pInfo)
 {
-    if (m_pSynth->GetNumVoicesInUse() == 0) // no glide while nothing sounds
+    if (m_pSynth->GetNumVoicesInUse() == 0) { // no glide while nothing sounds
         m_Volume.Jump();
+        if (m_pOverdrive)
+            m_pOverdrive->Reset();
+    }
     m_pSynth->Process(pInfo);
     TProcessInfo fx(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs);
     if (m_pOverdrive)

@@ -294,6 +294,10 @@ void CVela2Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
     if (m_bRests)
         TakeChanges(true);
     V& voice = Voice(lVoice);
+    if (!voice.IsOn()) {
+        ForVoices([fLeft = m_Common.Jump(C::kBend)](V& v) { v.m_fBendLeft += fLeft; });
+        voice.m_fBendLeft = 0.0f;
+    }
     const float fRandom1 = m_Random(), fRandom2 = m_Random();
     const auto mods = m_Router.AtNoteStart(
         [&](L::EControl e) { return ValueAtStart(voice, e, fPitch, fVelocity, fRandom1, fRandom2); });
@@ -559,11 +563,14 @@ void CVela2Backplane::RunControls(TGroup const& group)
     const TFloat8 aWeights[] = { group.m_apVoices[0]->m_Weights, group.m_apVoices[1]->m_Weights,
                                  group.m_apVoices[2]->m_Weights, group.m_apVoices[3]->m_Weights };
     TVoiceControls<V> own(group, aWeights);
+    TBendLeft<V> bendLeft(group);
     for (long j = 0, lTo; j < lBlocks; j = lTo) {
         own.Step(steps.Share(j));
-        lTo = own.Rests() && m_Common.Rests() ? lBlocks : j + 1; // mostly nothing changes any more
+        bendLeft.Step(WeightOfShare(m_Common.m_Weights[C::kBend], steps.Share(j)));
+        const bool bRest = own.Rests() && bendLeft.Rests();
+        lTo = bRest && m_Common.Rests() ? lBlocks : j + 1; // mostly nothing changes any more
         if (j == 0)
-            m_bOwnRest = own.Rests() && steps.Share(0) == 1.0f;
+            m_bOwnRest = bRest && steps.Share(0) == 1.0f;
         CVela2Common::TRow const& common = m_Common.Row(j + 1);
         const auto store = [=, this](L::EControl e, TFloat4 v) {
             float* const p = m_Lines[e];
@@ -574,7 +581,8 @@ void CVela2Backplane::RunControls(TGroup const& group)
             if (isRead(e))
                 store(e, v);
         };
-        const TFloat4 key = own[V::kDetune] + own[V::kPitch], pitch = key + own[V::kBend] + common[C::kBend];
+        const TFloat4 key = own[V::kDetune] + own[V::kPitch],
+                      pitch = key + own[V::kBend] + bendLeft.Value() + common[C::kBend];
         const TFloat4 touch = own[V::kPressure] + common[C::kTouch];
         store(L::kPitch1, pitch);
         store(L::kPitch2, pitch);
@@ -589,6 +597,7 @@ void CVela2Backplane::RunControls(TGroup const& group)
             Store4(m_Lines[L::kWheelTouch] + 4 * i, touch + Load4(m_Lines[L::kWheel] + 4 * i));
     }
     own.Keep(group);
+    bendLeft.Keep(group);
 
     m_Router.Run(true, m_Common, lBlocks);
     if (isRead(L::kLfo1))

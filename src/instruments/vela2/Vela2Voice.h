@@ -99,6 +99,7 @@ public:
     void WireFilters(CVela2Lines& lines); // and the sine, which modulates one of them
 
     TFloat8 m_Now = {}, m_To = {}, m_Weights = {}; // by EControl
+    float m_fBendLeft = 0.0f;                      // see TBendLeft
     TFloat8 m_OwnNow = {}, m_OwnTo = {};           // own controllers: wheel, Ctrl A to F
     TFloat8 m_Levels = {};                         // by ELevel: at the end of the last control block
     bool m_bBegins = true;                         // there was no control block yet

@@ -294,6 +294,21 @@ TEST_CASE("Amps: a bounce on another thread begins with the loudspeaker that was
     CHECK(Difference(bounce(true), bounce(false)) < 1e-5f);
 }
 
+TEST_CASE("Amp Jigsaw: a live thread hears a new amplifier from the first block on")
+{
+    enum : long { kAmp = 11 };
+    const auto play = [](bool bLive) {
+        CTestPlugIn amp(NewInstanceCGuitarAmp2Shell(), 0);
+        amp->CtrlSetValue(kAmp, 19.0f); // one with a fine structure
+        amp->Reset();
+        const std::vector<float> v = Noise(512, 0.2f);
+        std::copy(v.begin(), v.end(), amp.m_vIn[0].begin());
+        bLive ? std::thread([&] { amp.Run(512); }).join() : void(amp.Run(512));
+        return amp.m_vOut[0];
+    };
+    CHECK(Difference(play(true), play(false)) < 1e-5f);
+}
+
 TEST_CASE("Bass Amp Jigsaw: what one device is told from outside sounds like its knob, which stays")
 {
     using namespace BassAmp2;

@@ -16,6 +16,12 @@
 #include <array>
 #include <cstring>
 
+CPlugInShell* NewInstanceCClavinetShell();
+CPlugInShell* NewInstanceCLarkspurShell();
+CPlugInShell* NewInstanceCMarlinShell();
+CPlugInShell* NewInstanceCOrganShell();
+CPlugInShell* NewInstanceCVelaMShell();
+
 using namespace QuasarParams;
 using C = CCTRLController;
 using TFactory = CPlugInShell* (*)();
@@ -168,12 +174,26 @@ TEST_CASE("After a reset, bender, wheel and pressure are where the player has th
     });
 }
 
+TEST_CASE("A note begins with the bend that comes with it, though another one still rings")
+{
+    ForInstruments([](TFactory pFactory) {
+        if (pFactory == CreateQ2Instance || pFactory == CreateSampleQuasarInstance)
+            return; // all notes glide together
+        const auto play = [&](bool bBent) {
+            CInstrument plugIn(pFactory);
+            Control(plugIn, 0xE0, 127, bBent ? 127 : 64);
+            PlayNotes(plugIn, { { 0.0, 0.1, 36, 1 } }, 0.2);
+            Control(plugIn, 0xE0, 0, 64);
+            const auto v = Levels(PlayNotes(plugIn, { { 0.0, 1.0, 72, 127 } }, 0.1), 0.005, 0.045, 48000.0);
+            return std::vector<double>(v.begin() + 70 - 36, v.begin() + 75 - 36); // around the new note
+        };
+        CHECK(Away(play(true), play(false)) < 2.0 * Away(play(false), play(false)) + 3.5);
+    });
+}
+
 TEST_CASE("After a rest a note begins with the bend that comes with it")
 {
     ForInstruments([](TFactory pFactory) {
-        if (pFactory == CreateQ2Instance || pFactory == CreateSampleQuasarInstance ||
-            CInstrument(pFactory)->GetNameText() == std::string("Monolith"))
-            return; // they glide
         const auto play = [&](bool bAhead) {
             CInstrument plugIn(pFactory);
             PlayNotes(plugIn, { { 0.0, 0.1, 48 } }, 0.5);
@@ -330,6 +350,42 @@ TEST_CASE("A note that begins with another sound, or with other menus, glides as
             CHECK(std::abs(start(l) - dAsAny) < 1.0);
         }
     });
+}
+
+TEST_CASE("A first note begins with what the song sets together with it")
+{
+    constexpr long kSwellPedal = 0;
+    const struct
+    {
+        TFactory m_pFactory;
+        long m_lKnob;
+    } kCases[] = {
+        { NewInstanceCClavinetShell, 41 },  // "Medium"
+        { NewInstanceCMarlinShell, 13 },    // "Bass"
+        { NewInstanceCVelaMShell, 11 },     // "Overdrive"
+        { NewInstanceCLarkspurShell, 502 }, // "Effect State"
+        { NewInstanceCOrganShell, kSwellPedal }, { CreateQ2Instance, kVolume }, { CreateQ2Instance, kPerVol }
+    };
+    for (auto const& c : kCases) {
+        const auto attack = [&](double dAhead) {
+            SeedPlatformRandom32(1); // what is left to chance is the same
+            CInstrument plugIn(c.m_pFactory);
+            const auto turn = [&](bool bUp) {
+                if (c.m_lKnob == kSwellPedal)
+                    Control(plugIn, 0xB0, 11, bUp ? 127 : 30);
+                else
+                    plugIn->CtrlSetFaderPosition(c.m_lKnob, bUp ? plugIn->CtrlGetRange(c.m_lKnob) : 0,
+                                                 kSourceAutomation);
+            };
+            turn(false);
+            PlayNotes(plugIn, { { 0.0, 0.1, 60 } }, 0.8 - dAhead);
+            turn(true);
+            PlayNotes(plugIn, {}, dAhead);
+            return Loudness(PlayNotes(plugIn, { { 0.0, 1.0, 60 } }, 0.01)[0], 0.0, 0.005, 48000.0);
+        };
+        CAPTURE(&c - kCases);
+        CHECK(std::abs(attack(0.0) - attack(0.2)) < 0.5);
+    }
 }
 
 TEST_CASE("Notes are as loud, and die away as fast, at every rate")

@@ -109,6 +109,25 @@ TEST_CASE("Vela1: a glide goes on from where a short note left it")
     CHECK(level(163.0) > 3.0 * level(523.25)); // it is still far down
 }
 
+TEST_CASE("Compact analog synthesizers: a note has the bend that comes with it, though another one is held")
+{
+    for (const auto pFactory : { NewInstanceCVela1Shell, NewInstanceCVelaEShell, NewInstanceCVelaPShell }) {
+        const auto level = [&](int iBend) {
+            CTestPlugIn synth(pFactory());
+            const auto bend = [&](int i) {
+                CMidiEvent<ZeroExtension> event(synth.m_lPosition, 0xE0, 0, i);
+                synth->MidiEvent(&event);
+            };
+            bend(iBend);
+            PlayNotes(synth, { { 0.0, 1.0, 36, 1 } }, 0.2);
+            bend(64);
+            const auto v = PlayNotes(synth, { { 0.0, 1.0, 72, 127 } }, 0.05)[0];
+            return 20.0 * std::log10(std::abs(Partial(v.data() + 240, 1920, 523.25 / 48000.0)));
+        };
+        CHECK(std::abs(level(127) - level(64)) < 1.0);
+    }
+}
+
 TEST_CASE("Vela1: each note has noise of its own")
 {
     CTestPlugIn plugIn(NewInstanceCVela1Shell());

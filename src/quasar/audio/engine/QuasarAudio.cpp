@@ -62,7 +62,7 @@ void QuasarAudio::reset(float fSampleRate, QuasarPresetInterface* pPreset)
     m_Racks.ForEach([=](KAEffect& effect) { effect.setPresetInterface(pPreset); });
     clearSound();
 
-    m_bJustReset = m_bBegins = true;
+    m_bJustReset = true;
     m_uNotes = 0;
     std::fill_n(m_aSignalLevels, std::size(m_aSignalLevels), 0.0f);
     for (LinearRamp& ramp : m_aPlayheads) {

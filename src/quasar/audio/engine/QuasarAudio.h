@@ -109,8 +109,8 @@ private:
 
     // QuasarAudioModulators.cpp
     void resetGlobalMods(QuasarPresetInterface* pPreset);
-    void stepPerformControls(const EngineBlock& block, bool bJustReset);
-    void stepPerformVolume(float fVolume, bool bJustReset);
+    void stepPerformControls(const EngineBlock& block, bool bJumps);
+    void stepPerformVolume(float fVolume, bool bJumps);
     bool stepPadGlide(const EngineBlock& block, float* pControls, float& fVolume);
     // All but the followers. bHeard false: sequencers and LFOs only keep time
     void advanceGlobalMods(const EngineBlock& block, bool bHeard);
@@ -138,8 +138,8 @@ private:
     void chooseMidiModulators(const EngineBlock& block);
     void moveMidiModulator(const EngineBlock& block, int k, int iChannel, int iValue);
     void processController(const EngineBlock& block, const QuasarMidiEvent& event, int iRow);
-    void stepMidiControllers(bool bJustReset);
-    void smoothPitchBend(bool bJustReset, bool bAllRows);
+    void stepMidiControllers(bool bJumps);
+    void smoothPitchBend(bool bJumps, bool bAllRows);
 
     // QuasarAudio.cpp
     void clearSound();
@@ -149,7 +149,7 @@ private:
     unsigned activeRacks(QuasarPresetInterface& preset) const;
     void processRacks(const EngineBlock& block);
     void processRack(const EngineBlock& block, int iRack, const SProcessParams& params);
-    void applyMasterGain(const EngineBlock& block, bool bJustReset, bool bSilent);
+    void applyMasterGain(const EngineBlock& block, bool bJumps, bool bSilent);
     void limitOutput(QuasarPresetInterface& preset, float* pLeft, float* pRight);
     bool isSilent() const { return m_Voices.usedVoices().empty() && m_iTailFrames >= TailLimit(); }
     int TailLimit() const { return int(12.5f * m_fSampleRate); }          // the latest echo comes after 12 s
@@ -172,8 +172,7 @@ private:
     std::shared_ptr<KAControllerManagerInterface> m_apController[kQuasarSources];
 
     // The block
-    bool m_bJustReset = true; // everything that glides starts at its target
-    bool m_bBegins = true;    // the same for controllers, also in the second block: their first events come there
+    bool m_bJustReset = true; // no block since then
     bool m_bInSong = false;   // the host runs, or voices have sounded ever since it stopped
     bool m_bRan = false;      // the host ran in the last block
     int m_iTailFrames = 0;    // frames of silence after the last voice; from TailLimit() on, the racks rest

@@ -13,7 +13,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
                           float* pSideLeft, float* pSideRight, float* pLeft, float* pRight)
 {
     const bool bJustReset = std::exchange(m_bJustReset, false);
-    const bool bBegins = bJustReset || (std::exchange(m_bBegins, false) && iEvents > 0);
+    const bool bQuiet = m_Voices.usedVoices().empty() && m_iTailFrames > 0; // there is nothing to glide from
     if (bJustReset) {
         if (m_bReproducible)
             m_Random.state = kRandomSeed;
@@ -60,7 +60,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     };
 
     selectSnapshots(iEvents, pEvents);
-    stepPerformControls(block, bBegins);
+    stepPerformControls(block, bQuiet);
     const bool bHeard =
         !block.m_bSilent || iEvents || block.m_bShown || m_Voices.hasKeys() || !m_FollowersInUse.empty();
     advanceGlobalMods(block, bHeard);
@@ -75,13 +75,13 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     m_Voices.updateArpStatus(block, bJustReset);
     m_Voices.processNoteOnsForTransferredNotes(block);
     processEvents(block, iEvents, pEvents);
-    stepMidiControllers(bBegins);
+    stepMidiControllers(bQuiet);
     block.m_bSilent = isSilent();
     m_Voices.processArp(block);
     releaseGlobalAhdsrs(block, 0); // the pedal, a latch or a message may have ended the last note
     if (!bRunning && m_Voices.usedVoices().empty())
         m_bInSong = false;
-    smoothPitchBend(bBegins, iMidiMonoMode != 0);
+    smoothPitchBend(bQuiet, iMidiMonoMode != 0);
 
     ClearBlocks(pLeft, 1);
     ClearBlocks(pRight, 1);
@@ -106,7 +106,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
         if (m_iTailFrames < TailLimit())
             processRacks(block);
     }
-    applyMasterGain(block, bBegins, bSilent);
+    applyMasterGain(block, bQuiet, bSilent);
     followAudio(block, kTapOutput, pLeft, pRight);
     followVoices(block);
     updateDisplay(block);
@@ -202,15 +202,17 @@ void QuasarAudio::processRack(const EngineBlock& block, int iRack, const SProces
         }
 }
 
-void QuasarAudio::applyMasterGain(const EngineBlock& block, bool bJustReset, bool bSilent)
+void QuasarAudio::applyMasterGain(const EngineBlock& block, bool bJumps, bool bSilent)
 {
     constexpr float kVolumeAtTop = 1.2586532f; // 2 * its third power is +12 dB
-    const float fVolume =
-        kVolumeAtTop * m_VolumeRenderer.getEndValue(block.m_Mods, *block.m_Preset.getCSParamValue(kVolume), true, true);
+    const ControlSignal& volume = *block.m_Preset.getCSParamValue(kVolume);
+    if (bJumps)
+        m_VolumeRenderer.skipGlide(volume);
+    const float fVolume = kVolumeAtTop * m_VolumeRenderer.getEndValue(block.m_Mods, volume, true, true);
     const float fPerform = m_PerformVolume.m_fCurrent;
     const float fTarget = 2.0f * fVolume * fVolume * fVolume * fPerform * fPerform * fPerform * m_fMidiVolume *
                           m_fMidiVolume * m_fMidiExpression;
-    const float fStart = bJustReset ? fTarget : m_fOutputGain;
+    const float fStart = bJumps ? fTarget : m_fOutputGain;
     m_fOutputGain = fTarget;
     if (bSilent)
         return;

@@ -153,8 +153,8 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
             }
             const uint64_t uID = m_uNotes++;
             m_DroppedNotes[uKey] = iOctave > 0 && p->data1 >= iFirstKey && p->data1 < iFirstKey + 8;
-            // The note begins with the channel's newest bend, without a glide
-            if (iRow && !m_Voices.hasVoiceOnChannel(p->channel)) {
+            // The note begins with the newest bend, without a glide, unless others sound with it
+            if (iRow ? !m_Voices.hasVoiceOnChannel(p->channel) : m_Voices.usedVoices().empty()) {
                 m_aBends[iRow] = m_aBendTargets[iRow];
                 m_MovingBends.set(size_t(iRow));
             }
@@ -234,10 +234,10 @@ void QuasarAudio::processController(const EngineBlock& block, const QuasarMidiEv
         m_pPreset->releaseRecordMotion(); // as after the last note-off
 }
 
-void QuasarAudio::stepMidiControllers(bool bJustReset)
+void QuasarAudio::stepMidiControllers(bool bJumps)
 {
     const auto step = [&](LinearRamp& ramp, float* pPoints) {
-        if (bJustReset)
+        if (bJumps)
             ramp.Snap(ramp.m_fTarget);
         ramp.StepBlock(pPoints);
     };
@@ -248,9 +248,9 @@ void QuasarAudio::stepMidiControllers(bool bJustReset)
 
 // The farther a bend has to go, the faster it moves: most of the way takes some 20 ms, the last bit has a constant
 // speed
-void QuasarAudio::smoothPitchBend(bool bJustReset, bool bAllRows)
+void QuasarAudio::smoothPitchBend(bool bJumps, bool bAllRows)
 {
-    if (bJustReset)
+    if (bJumps)
         std::copy_n(m_aBendTargets, kBendRows, m_aBends);
     for (int iRow = 0; m_MovingBends.any() && iRow < (bAllRows ? kBendRows : 1); ++iRow) {
         if (!m_MovingBends[size_t(iRow)])

@@ -36,6 +36,7 @@ void QuasarAudio::resetGlobalMods(QuasarPresetInterface* pPreset)
     for (LinearRamp& ramp : m_aPerformRamps)
         ramp.SetTime(kGlideSeconds, 16 / m_fSampleRate);
     m_PerformVolume.SetTime(kGlideSeconds, kQuasarBlock / m_fSampleRate);
+    m_bPerformRests = false;
     m_aPad[0] = pPreset ? pPreset->getFloatParamValue(kRemixX) : 0;
     m_aPad[1] = pPreset ? pPreset->getFloatParamValue(kRemixY) : 0;
 }
@@ -267,7 +268,7 @@ bool QuasarAudio::stepPadGlide(const EngineBlock& block, float* pControls, float
     return true;
 }
 
-void QuasarAudio::stepPerformControls(const EngineBlock& block, bool bJustReset)
+void QuasarAudio::stepPerformControls(const EngineBlock& block, bool bJumps)
 {
     QuasarPresetInterface& preset = block.m_Preset;
     constexpr int kWheel = kNumPerformValues - 1;
@@ -288,23 +289,23 @@ void QuasarAudio::stepPerformControls(const EngineBlock& block, bool bJustReset)
             aControls[iTarget - kWheel] *= 1 - fWheel;
     }
 
-    if (m_bPerformRests && !bJustReset && std::equal(aControls, aControls + kNumPerformValues, m_aPerformTargets))
-        return stepPerformVolume(fVolume, false);
+    if (m_bPerformRests && std::equal(aControls, aControls + kNumPerformValues, m_aPerformTargets))
+        return stepPerformVolume(fVolume, bJumps);
     std::copy_n(aControls, kNumPerformValues, m_aPerformTargets);
     m_bPerformRests = true;
     for (int c = 0; c < kNumPerformValues; ++c) {
-        if (bJustReset)
+        if (bJumps)
             m_aPerformRamps[c].Snap(aControls[c]);
         m_aPerformRamps[c].SetTarget(aControls[c]);
         m_aPerformRamps[c].StepBlock(Points(block, kModPerform, c));
         m_bPerformRests &= Points(block, kModPerform, c)[0] == aControls[c]; // and will stay there
     }
-    stepPerformVolume(fVolume, bJustReset);
+    stepPerformVolume(fVolume, bJumps);
 }
 
-void QuasarAudio::stepPerformVolume(float fVolume, bool bJustReset)
+void QuasarAudio::stepPerformVolume(float fVolume, bool bJumps)
 {
-    if (bJustReset)
+    if (bJumps)
         m_PerformVolume.Snap(fVolume);
     m_PerformVolume.SetTarget(fVolume);
     m_PerformVolume.Step();

@@ -141,11 +141,12 @@ TEST_CASE("Quasar engine: perform controls, the wheel and what it turns")
     for (const auto& c : aCases) {
         Probe probe(kModPerform, c.m_iControl);
         probe.m_Preset.Set(kPerModWl, c.m_iTarget);
+        probe.NoteOn(60);
         CHECK(probe.Value(1) == Approx(0).scale(1));
         probe.m_Preset.Set(kContrl4, 0.5f);
         probe.m_Preset.Set(kContrl5, 0.5f);
         probe.m_Preset.Set(kModWheel, 0.5f);
-        CHECK(probe.Value(1) < 0.2f); // within 15 ms
+        CHECK(probe.Value(1) < 0.2f); // within 15 ms, since a note sounds
         CHECK(probe.Value() == Approx(c.m_fExpected));
     }
 }
