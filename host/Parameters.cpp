@@ -171,9 +171,11 @@ TPositions PositionsOf(CPlugInShell& plugIn)
     return positions;
 }
 
+// Automation takes the way by which every host sends it
 static void Move(CPlugInShell& plugIn, long l, long lPosition, EventSource eSource)
 {
-    if (C* const p = plugIn.GetController(int(l)))
+    C* const p = plugIn.GetController(int(l));
+    if (p && (eSource != kSourceAutomation || !plugIn.CtrlIsHostAccessible(p)))
         p->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, eSource, false);
     else
         plugIn.CtrlSetFaderPosition(l, lPosition, eSource);
@@ -341,7 +343,7 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
     if (pCtrl && pCtrl->GetPosition() == lPosition) {
         // So that rules hear where the lane wants it
         if (eSource == kSourceAutomation && pCtrl->GetFaderPosEnabled(lPosition))
-            pCtrl->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, eSource, false);
+            Move(plugIn, l, lPosition, eSource);
         return "";
     }
     const bool bFree = !pCtrl || pCtrl->GetFaderPosEnabled(lPosition); // else it gets another position

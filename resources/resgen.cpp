@@ -347,7 +347,7 @@ static void RemixMappingFile(const fs::path& path)
         std::vector<TPart> m_vParts;
     };
     const TControl aControls[] = {
-        { "Pad 1 X", { { 2, 0.0, 1.0 }, { 55, 0.2, 0.2 } } },
+        { "Pad 1 X", { { 2, 0.0, 1.0 } } },
         { "Pad 1 Y", { { 3, 0.0, 0.85 } } },
         { "Pad 2 X", { { 39, 0.0, 1.0, &kRates }, { 37, 0.4, 0.4 }, { 38, 0.4, 0.4 } } },
         { "Pad 2 Y", { { 40, 0.5, 1.0 } } },

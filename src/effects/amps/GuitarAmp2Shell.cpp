@@ -9,6 +9,7 @@
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
+#include "params/MenuKnobs.h"
 #include "params/SyncControllers.h"
 #include <cmath>
 
@@ -96,6 +97,11 @@ public:
     long GetProcessDelay() override { return m_pAmp ? m_pAmp->GetProcessDelay() : 0; }
 
     long OnSetup() override;
+    using CPlugInShell::CtrlSetFaderPosition;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override
+    {
+        m_AmpMenus.CtrlSetFaderPosition(lIndex, lPosition, eSource);
+    }
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
     void OnExecute(TProcessInfo* pInfo) override;
@@ -132,6 +138,7 @@ private:
 
     const bool m_bFull = !m_bSimplifyPlugInsForSXMobix;
     TShared<bool> m_bEditorBypass{ false };
+    CMenuKnobs m_AmpMenus{ *this, { kAmp }, { kToneStack, kReverbType } };
     std::unique_ptr<CGuitarAmp2FX> m_pAmp;
     std::unique_ptr<CSpeakerAndMicFX> m_pSpeaker;
 };

@@ -99,15 +99,17 @@ public:
         return 0;
     }
 
-    // Only a robot's pitch is a note, and only a robot can bend the melody
-    void ControlChange(long lIndex) override
+    // Only a robot's pitch is a note, and only a robot can bend the melody. A song that switches it off may want it
+    // back, so its values stay.
+    using CPlugInShell::ControlChange;
+    void ControlChange(long lIndex, EventSource eSource) override
     {
         if (lIndex != FX::kPitchMode)
             return;
         const bool bRobot = CtrlValue(FX::kPitchMode) > 0.0f;
         (bRobot ? NameEntries<NoteName> : NameEntries<StepName>)(*GetController(FX::kPitch));
         for (long l : { FX::kTracking, FX::kBasePitch }) {
-            if (!bRobot && ControllerEnabled(l))
+            if (!bRobot && ControllerEnabled(l) && eSource != kSourceAutomation)
                 CtrlSetValue(l, 0.0f);
             SetControllerEnabled(l, bRobot);
         }

@@ -93,7 +93,7 @@ static constexpr TParamRow kParams[] = {
     { kCompRatio, EParamKind::TwoLinear, "Ratio", "Ra", ":1", 1, 20, 70, 1, "%f", { .flags = C::kFlagPlayed, .path = "Effects", .prefix = "Comp", .breakValue = 5, .breakPosition = 40 } },
     { kDistGain, EParamKind::Linear, "Gain", "Gn", "dB", 0, 20, 100, 0, "%f", { .flags = C::kFlagPlayed, .path = "Effects", .prefix = "Dist" } },
     { kDistTone, EParamKind::Log, "Tone", "Tn", "Hz", 200, 20000, 100, 6000, "%f", { .flags = C::kFlagPlayed, .path = "Effects", .prefix = "Dist" } },
-    { kModMode, EParamKind::Menu, "Mode", "Mode", "", 0, 0, 0, 3, "%f", { .flags = C::kFlagPlayedChoice, .path = "Effects", .prefix = "ModFx", .shortPrefix = "Mod", .softMute = true, .menu = { { "Phaser", 3 }, { "Flanger", 2 }, { "Chorus", 1 } } } },
+    { kModMode, EParamKind::Menu, "Mode", "Mode", "", 0, 0, 0, 3, "%f", { .flags = C::kFlagPlayedChoice, .path = "Effects", .prefix = "ModFx", .shortPrefix = "Mod", .menu = { { "Phaser", 3 }, { "Flanger", 2 }, { "Chorus", 1 } } } },
     { kModRate, EParamKind::PolySync, "Rate", "Rate", "Hz", 0.1f, 10, 100, 0.6f, "%f", { .flags = C::kFlagPlayed, .path = "Effects", .prefix = "ModFx", .shortPrefix = "Mod", .exponent = 4, .linearShare = 0.07f } },
     { kBypass, EParamKind::OnOff, "FX Bypass", "FX Bypass", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch, .path = "Effects", .softMute = true } },
     { kWahOn, EParamKind::OnOff, "Wah", "Wah", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch, .path = "Effects", .softMute = true } },
@@ -101,7 +101,7 @@ static constexpr TParamRow kParams[] = {
     { kCompOn, EParamKind::OnOff, "Compression", "Comp", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch, .path = "Effects", .softMute = true } },
     { kModOn, EParamKind::OnOff, "ModFx", "ModFx", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch, .path = "Effects", .softMute = true } },
     { kModSync, EParamKind::OnOff, "Sync", "Sync", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch | C::kFlagTakenOver | C::kFlagPlayed, .path = "Effects", .prefix = "ModFx", .shortPrefix = "Mod" } },
-    { kWahMode, EParamKind::Menu, "Mode", "Mode", "", 0, 0, 0, 6, "%f", { .flags = C::kFlagPlayedChoice, .prefix = "Wah", .softMute = true, .menu = { { "Zavuzuz Ivo", 6 }, { "Retro Wah", 7 }, { "Ridoro Roz", 0 }, { "Opto Wah 1", 1 }, { "Opto Wah 2", 2 }, { "Resonant LP", 3 }, { "Resonant HP", 4 }, { "Peak", 5 } } } },
+    { kWahMode, EParamKind::Menu, "Mode", "Mode", "", 0, 0, 0, 6, "%f", { .flags = C::kFlagPlayedChoice, .prefix = "Wah", .menu = { { "Zavuzuz Ivo", 6 }, { "Retro Wah", 7 }, { "Ridoro Roz", 0 }, { "Opto Wah 1", 1 }, { "Opto Wah 2", 2 }, { "Resonant LP", 3 }, { "Resonant HP", 4 }, { "Peak", 5 } } } },
     { kMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0, -1, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .restriction = C::kPlayersControllers, .menu = { { "Off", -1 }, { "On (Common Base Channel 1)", 0, "On (Base Channel 1)" }, { "On (Common Base Channel 16)", 15, "On (Base Channel 16)" } } } },
     { kMonoBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .shortPrefix = "Mono Mode", .restriction = C::kPlayersControllers } },
 };
@@ -195,8 +195,10 @@ public:
     long OnSetup() override;
     void OnExecute(TProcessInfo* pInfo) override { m_pClavinet->Process(pInfo); }
     void OnReset() override { m_pClavinet->Reset(); }
+    void RememberControlChange(long lIndex) override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
+    void ControllerChange(CCTRLController*) override;
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
     void SetPBRangeFromRPN(int iRange, bool bMono) override { Put(bMono ? kMonoBendRange : kBendRange, float(iRange)); }
     void OnIdle() override { m_pLearn->HandleIdle(); }
@@ -212,6 +214,7 @@ private:
     bool IsOtherSound(CStoredSetting const& setting);
 
     const bool m_bSimple;
+    bool m_bNewModulation = false; // for the audio thread
     std::unique_ptr<CClavinet> m_pClavinet;
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
     float m_fDamperPedal = 1.0f, m_fWahPedal = 4.0f; // the controllers chosen last, except the velocity
@@ -252,6 +255,14 @@ long CClavinetShell::OnSetup()
         ApplyFaderRestrictions({ long(std::size(kFree)), kFree, long(std::size(kFixed)), kFixed, nullptr });
     }
     return 0;
+}
+
+// The modulation's mode, too, changes while the output is faded out, but only if it is heard
+void CClavinetShell::RememberControlChange(long lIndex)
+{
+    CPlugInShell::RememberControlChange(lIndex);
+    if (lIndex == kModMode && CtrlValue(kModOn) != 0.0f && CtrlValue(kBypass) == 0.0f)
+        SetMute();
 }
 
 void CClavinetShell::ControlChange(long lIndex)
@@ -423,9 +434,7 @@ void CClavinetShell::EngineChange(long lIndex, float f)
     case kDistTone: clavinet.SetDistortion(CtrlValue(kDistGain), CtrlValue(kDistTone)); break;
     case kDistOn: clavinet.SetOn(E::kDistortion, f != 0.0f); break;
     case kModMode:
-    case kModIntensity:
-        clavinet.SetModulation(E::EModulation(int(CtrlValue(kModMode))), CtrlValue(kModIntensity));
-        break;
+    case kModIntensity: m_bNewModulation = true; break;
     case kModOn: clavinet.SetOn(E::kModulation, f != 0.0f); break;
     case kModRate:
     case kModSync: SetRate(); break;
@@ -433,6 +442,12 @@ void CClavinetShell::EngineChange(long lIndex, float f)
     case kMonoMode: clavinet.SetBaseChannel(f < 0.0f ? 255 : long(f)); break;
     case kMonoBendRange: clavinet.m_fChannelBendRange = f; break;
     }
+}
+
+void CClavinetShell::ControllerChange(CCTRLController*)
+{
+    if (std::exchange(m_bNewModulation, false))
+        m_pClavinet->SetModulation(CClavinet::EModulation(int(CtrlValue(kModMode))), CtrlValue(kModIntensity));
 }
 }
 

@@ -70,7 +70,7 @@ long CLarkspurShell::OnSetup()
     };
     // clang-format on
     AddControllers(aMonoMode);
-    for (int i : { kPolyphony, kUnison, kOscType, kFilterOn, kFilterType, kFXOn, kFXType })
+    for (int i : { kPolyphony, kUnison, kOscType, kFilterOn, kFXOn })
         GetController(i)->m_bSoftMute = true;
     AddRules();
 
@@ -226,40 +226,23 @@ void CLarkspurShell::SetValueForKey(void const* pKey, void const* pValue)
     ControllerChanged();
 }
 
-// Waveforms change while the output is faded out, like other menus. Those of a type that doesn't play need no fade.
+// These menus, too, change while the output is faded out, but only if what they choose is heard
 void CLarkspurShell::RememberControlChange(long lIndex)
 {
     CPlugInShell::RememberControlChange(lIndex);
-    const bool bAnalog = lIndex == kAnalogWave1 || lIndex == kAnalogWave2,
-               bSync = lIndex == kSyncWave1 || lIndex == kSyncWave2;
-    if ((bAnalog || bSync) && CtrlValue(kOscType) == float(bSync ? S::kSync : S::kAnalog))
-        SetMute();
-}
-
-// If a song sends values for the effect's knobs together with another type, they are meant for the new type, even if
-// they come first
-void CLarkspurShell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
-{
-    const auto set = [=, this](long l, long lTo) { CPlugInShell::CtrlSetFaderPosition(l, lTo, eSource); };
-    if (eSource == kSourceAutomation && (lIndex == kFXIntensity || lIndex == kFXRate)) {
-        auto& knob = m_aSentKnobs[lIndex - kFXIntensity];
-        if (!knob.m_Sent.IsNow(*this))
-            knob.m_fBefore = CtrlValue(lIndex);
-        knob.m_lPosition = lPosition;
-        knob.m_Sent.Set(*this);
-    }
-    if (eSource != kSourceAutomation || lIndex != kFXType ||
-        std::clamp(lPosition, 0L, CtrlGetRange(kFXType)) == CtrlGetFaderPosition(kFXType))
-        return set(lIndex, lPosition);
-    for (long k : { 0, 1 })
-        if (m_aSentKnobs[k].m_Sent.IsNow(*this))
-            m_aafEffects[CtrlValue(kFXType) != 0.0f][k] = m_aSentKnobs[k].m_fBefore;
-    set(lIndex, lPosition);
-    for (long k : { 0, 1 })
-        if (auto& knob = m_aSentKnobs[k]; knob.m_Sent.IsNow(*this)) {
-            knob.m_fBefore = CtrlValue(kFXIntensity + k);
-            set(kFXIntensity + k, knob.m_lPosition);
+    const auto isHeard = [=, this] {
+        switch (lIndex) {
+        case kAnalogWave1:
+        case kAnalogWave2: return CtrlValue(kOscType) == float(S::kAnalog);
+        case kSyncWave1:
+        case kSyncWave2: return CtrlValue(kOscType) == float(S::kSync);
+        case kFilterType: return CtrlValue(kFilterOn) != 0.0f;
+        case kFXType: return CtrlValue(kFXOn) != 0.0f;
+        default: return false;
         }
+    };
+    if (isHeard())
+        SetMute();
 }
 
 void CLarkspurShell::ControlChange(long lIndex)

@@ -5,7 +5,7 @@
 #include "instruments/larkspur/LarkspurParams.h"
 #include "instruments/larkspur/SpectraFinder.h"
 #include "params/CTRLMenu.h"
-#include "params/SentMoment.h"
+#include "params/MenuKnobs.h"
 #include "platform/Preparation.h"
 #include "platform/SyncValues.h"
 #include "platform/TaskQueue.h"
@@ -48,7 +48,10 @@ public:
 
     long OnSetup() override;
     using CPlugInShell::CtrlSetFaderPosition;
-    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override
+    {
+        m_EffectKnobs.CtrlSetFaderPosition(lIndex, lPosition, eSource);
+    }
     void RememberControlChange(long lIndex) override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override { m_afValues[lIndex] = fValue; }
@@ -132,14 +135,8 @@ private:
     CDEPMIDICtrlLearn* m_pLearn = nullptr; // belongs to the dependencies
     CSyncValues m_Meters{ this };
     char m_aShapeName[64] = "", m_aVariationName[64] = ""; // names that the targets have for this oscillator
-    // The effect's intensity and rate
-    TShared<float> m_aafEffects[2][2] = { { 0.75f, 0.2f }, { 0.75f, 0.2f } }; // each type's own
-    struct
-    {
-        TShared<float> m_fBefore{ 0.0f };
-        TShared<long> m_lPosition{ 0 };
-        CSentMoment m_Sent;
-    } m_aSentKnobs[2]; // intensity and rate as a song has sent them
+    TShared<float> m_aafEffects[2][2] = { { 0.75f, 0.2f }, { 0.75f, 0.2f } }; // each type's intensity and rate
+    CMenuKnobs m_EffectKnobs{ *this, { kFXType }, { kFXIntensity, kFXRate } };
     TShared<bool> m_bBrightness{ true };
     TShared<bool> m_bLoaded{ false }; // a sound was loaded, and the engine doesn't have it yet
     TShared<bool> m_abGraphChanged[2]{ false, false };

@@ -3,6 +3,7 @@
 #include "instruments/drumlin/DrumSounds.h"
 #include "instruments/minnow/Minnow.h"
 #include "instruments/drumlin/DS1VoiceFaders.h"
+#include "params/MenuKnobs.h"
 #include <array>
 #include <atomic>
 #include <optional>
@@ -40,6 +41,11 @@ public:
     void OnReset() override { m_pSynth->Reset(); }
     void OnTickleMemory() override;
     void OnIdle() override;
+    using CPlugInShell::CtrlSetFaderPosition;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override
+    {
+        m_ModuleKnobs.CtrlSetFaderPosition(lIndex, lPosition, eSource);
+    }
     using CPlugInShell::ControlChange;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
@@ -146,6 +152,7 @@ private:
     TShared<long> m_lCategory{ 0 }, m_alModules[kDrumCategories];    // the latter: chosen last in each category
     std::optional<TKnobValues> m_aaKnobs[kDrumCategories][kModules]; // as the player left them
     std::optional<TKnobValues>* m_pLeft = nullptr;                   // where the present module's knobs are kept
+    CMenuKnobs m_ModuleKnobs{ *this, { kCategory, kModule }, CMenuKnobs::Row(kFirstKnob, kKnobs, kKnobParams) };
     TShared<bool> m_bNamed{ false }, m_bTrackingWanted{ false };
     TShared<int> m_iIcon{ 4096 };
     KolxRef<__KolxDictionary> m_pTrackIcon;

@@ -73,7 +73,7 @@ static constexpr TParamRow kRows[] = {
     { kEQHigh,               EParamKind::Linear,   "EQ High",               "EQ Hi",          "dB",  -18,  18,   36,   0,      "%f", { .plus = true } },
     { kEQLevel,              EParamKind::Linear,   "EQ Level",              "EQ Lev",         "dB",  -18,  18,   36,   0,      "%f", { .plus = true } },
     { kWahSection,           EParamKind::Plain,    "Wah",                   "Wah",            "",    0,    0,    0,    0 },
-    { kWahMode,              EParamKind::Menu,     "Wah Mode",              "WahMde",         "",    0,    0,    0,    5,      "%f", { .flags = C::kFlagPlayedChoice, .softMute = true, .menu = { { "Zavuzuz Ivo", 6 }, { "Retro Wah", 7 }, { "Ridoro Roz", 0 }, { "Opto Wah 1", 1 }, { "Opto Wah 2", 2 }, { "Resonant LP", 3 }, { "Resonant HP", 4 }, { "Peak", 5 } } } },
+    { kWahMode,              EParamKind::Menu,     "Wah Mode",              "WahMde",         "",    0,    0,    0,    5,      "%f", { .flags = C::kFlagPlayedChoice, .menu = { { "Zavuzuz Ivo", 6 }, { "Retro Wah", 7 }, { "Ridoro Roz", 0 }, { "Opto Wah 1", 1 }, { "Opto Wah 2", 2 }, { "Resonant LP", 3 }, { "Resonant HP", 4 }, { "Peak", 5 } } } },
     { kWahRange,             EParamKind::Linear,   "Wah Range",             "WRange",         "",    0.1f, 4,    39,   1 },
     { kBite,                 EParamKind::Linear,   "Bite",                  "Bite",           "",    -1,   1,    100,  0 },
     { kWahController,        EParamKind::MIDICtrl, "Wah Controller",        "Wah Ctrl",       "",    0,    0,    0,    2,      "%f", { .flags = C::kFlagPlayedChoice, .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups | S::kGroupPedals, .volumeAndPan = true, .finish = Announce } },

@@ -4,6 +4,7 @@
 #include "instruments/organ/Organ.h"
 #include "instruments/organ/OrganParams.h"
 #include "instruments/organ/OrganPresets.h"
+#include "params/MenuKnobs.h"
 
 inline namespace vxdsp {
 
@@ -34,6 +35,11 @@ public:
     void OnTickleMemory() override;
     void OnIdle() override;
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
+    using CPlugInShell::CtrlSetFaderPosition;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override
+    {
+        m_Drawbars.CtrlSetFaderPosition(lIndex, lPosition, eSource);
+    }
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
     void ControllerChange(CCTRLController*) override;
@@ -70,6 +76,10 @@ private:
     void PushDrawbars();
     void PushEffects();
 
+    // Both manuals' drawbars, which their presets set, and the heading between them
+    CMenuKnobs m_Drawbars{ *this,
+                           { kUpperPreset, kLowerPreset },
+                           CMenuKnobs::Row(kUpperDrawbars, kLowerDrawbars + organ::kDrawbars - kUpperDrawbars) };
     unsigned m_uStale = kAllStale;     // effects of the engine whose parameters have changed
     long m_alPlayed[2] = { -1, -1 };   // the presets that the engine plays
     TShared<bool> m_bTickled{ false }; // the host keeps the memory awake

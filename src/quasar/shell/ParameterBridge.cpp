@@ -220,7 +220,22 @@ void QuasarBaseShell::TellSet(long id, long lBefore, EventSource eSource)
         BroadcastParameterValueChange(id, nullptr, false);
 }
 
+CMenuKnobs QuasarBaseShell::MakePadControls(QuasarBaseShell& shell)
+{
+    std::vector<long> vControls = CMenuKnobs::Row(kContrl1, kEnvRel + 1 - kContrl1);
+    vControls.push_back(kPerVol);
+    const auto set = [](CPlugInShell& base, long id, long lPosition, EventSource eSource) {
+        static_cast<QuasarBaseShell&>(base).SetPosition(id, lPosition, eSource);
+    };
+    return { shell, { kRemixX, kRemixY, kPerCur }, vControls, set };
+}
+
 void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource eSource)
+{
+    m_PadControls.CtrlSetFaderPosition(id, lPosition, eSource);
+}
+
+void QuasarBaseShell::SetPosition(long id, long lPosition, EventSource eSource)
 {
     if (!m_pPreset || !IsServed(id))
         return;

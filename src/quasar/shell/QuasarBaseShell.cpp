@@ -22,7 +22,7 @@ QuasarBaseShell::QuasarBaseShell(char const* pName, char const* pShortName, char
       m_ProgressIndicators(pName), m_pAssetManager(AudioAssetManager::getInstance(
                                        m_SystemFeatures.m_assetPurgeDelaySeconds, m_SystemFeatures.m_assetCacheSizeMB)),
       m_bModDisplayValues(!GlobalIsSkiffleDesko() && !GlobalIsSkiffleMobix()),
-      m_Stream(m_SystemFeatures.m_consistentMIDIEventTiming)
+      m_Stream(m_SystemFeatures.m_consistentMIDIEventTiming), m_PadControls(MakePadControls(*this))
 {
     SetPluginInfo(EPlugInID(313),
                   kHasEditor | kInstrument | kFlag19 | kNonStandardSettings | (lPlugInSubID ? kFlag20 : 0L), pCategory,

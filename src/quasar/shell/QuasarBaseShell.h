@@ -1,6 +1,6 @@
 #pragma once
 #include "framework/PlugInShell.h"
-#include "params/SentMoment.h"
+#include "params/MenuKnobs.h"
 #include "platform/FileRef.h"
 #include "platform/HandOver.h"
 #include "platform/ProgressManager.h"
@@ -242,6 +242,8 @@ private:
     void TellSet(long id, long lBefore, EventSource eSource);
     void RememberSent(long id, long lPosition);
     void SendKnobsAgain(long idType);
+    static CMenuKnobs MakePadControls(QuasarBaseShell& shell);
+    void SetPosition(long id, long lPosition, EventSource eSource);
 
     VXProgressIndicatorManager m_ProgressIndicators;
     std::shared_ptr<AudioAssetManager> m_pAssetManager;
@@ -313,6 +315,7 @@ private:
     TShared<TSentPosition> m_aSentPositions[kFirstKnobs + QuasarParams::kQuasarRackParams];
     TShared<uint32_t> m_uSentMoment{ 0 };
     CSentMoment m_SentMoment;
+    CMenuKnobs m_PadControls; // the transform pad moves the controls, as a menu does its knobs
 
     // Settings and files
     std::string m_sHostChunk;

@@ -86,3 +86,19 @@ TEST_CASE("Vocal transformer: notes set the pitch, their release doesn't")
     send(0x80, 57, 64);
     CHECK(plugIn->CtrlValue(FX::kPitch) == 12.0f);
 }
+
+TEST_CASE("Vocal transformer: a robot that the song switches off and on keeps its note and its melody")
+{
+    for (const EventSource eSource : { kSourceAutomation, kSourceUser }) {
+        CTestPlugIn plugIn(NewInstanceCVoiceShifterShell());
+        const auto robotize = [&](long l) { plugIn->CtrlSetFaderPosition(FX::kPitchMode, l, eSource); };
+        robotize(1);
+        plugIn->CtrlSetValue(FX::kBasePitch, 7.0f);
+        plugIn->CtrlSetValue(FX::kTracking, 50.0f);
+        robotize(0);
+        robotize(1);
+        const bool bSong = eSource == kSourceAutomation;
+        CHECK(plugIn->CtrlValue(FX::kBasePitch) == (bSong ? 7.0f : 0.0f));
+        CHECK(plugIn->CtrlValue(FX::kTracking) == (bSong ? 50.0f : 0.0f));
+    }
+}

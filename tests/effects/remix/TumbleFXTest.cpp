@@ -478,6 +478,11 @@ TEST_CASE("Tumble FX: pads and faders play the effects")
     TTumble plugIn;
     const auto move = [&](int iIndex, float f) { plugIn->SetParameterPositionValue(iIndex, std::lround(100.0f * f)); };
     const auto text = [&](int i) { return plugIn.Text(i); };
+    // The left pad starts with the filter, and leaves its drive to others
+    plugIn->CtrlSetValue(kFilterDrive, 1.0f);
+    move(kPadLX, 1.0f);
+    CHECK(plugIn->CtrlValue(kFilterCutoff) == 1.0f);
+    CHECK(plugIn->CtrlValue(kFilterDrive) == 1.0f);
     // The right pad starts with the repeater
     for (auto const& [f, pNote] : { std::pair(0.0f, "1/1"), std::pair(0.5f, "1/8"), std::pair(1.0f, "1/64") }) {
         move(kPadRX, f);

@@ -5,6 +5,9 @@
 #include "TestHome.h"
 #include "framework/DSPLibLoader.h"
 #include "framework/SettingOf.h"
+#include "instruments/clavinet/ClavinetParams.h"
+#include "instruments/larkspur/LarkspurParams.h"
+#include "instruments/organ/OrganParams.h"
 #include "platform/MainLoop.h"
 #include "platform/PlugInUsers.h"
 #include "platform/Random.h"
@@ -589,4 +592,37 @@ TEST_CASE("A note's beginning takes nothing over from the note before, nor from 
                 CHECK(dGap < 4.0);
         }
     });
+}
+
+CPlugInShell* NewInstanceCClavinetShell();
+CPlugInShell* NewInstanceCLarkspurShell();
+CPlugInShell* NewInstanceCOrganShell();
+
+TEST_CASE("What plays goes on while a song sets up a filter or an effect that is off")
+{
+    const struct
+    {
+        TFactory m_pFactory;
+        long m_lSwitch, m_lMenu;
+    } aCases[] = { { NewInstanceCLarkspurShell, Larkspur::kFilterOn, Larkspur::kFilterType },
+                   { NewInstanceCLarkspurShell, Larkspur::kFXOn, Larkspur::kFXType },
+                   { NewInstanceCClavinetShell, ClavinetParam::kWahOn, ClavinetParam::kWahMode },
+                   { NewInstanceCClavinetShell, ClavinetParam::kModOn, ClavinetParam::kModMode },
+                   { NewInstanceCOrganShell, organ::kWahOn, organ::kWahMode } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_lMenu);
+        TSound aSounds[2];
+        for (const bool bSetsUp : { false, true }) {
+            SeedPlatformRandom32(1);
+            CInstrument plugIn(c.m_pFactory);
+            plugIn->CtrlSetValue(c.m_lSwitch, 0.0f);
+            PlayNotes(plugIn, {}, 0.1);
+            plugIn.Note(plugIn.m_lPosition, 48, 100);
+            PlayNotes(plugIn, {}, 0.2);
+            if (bSetsUp)
+                plugIn->CtrlSetFaderPosition(c.m_lMenu, plugIn->CtrlGetFaderPosition(c.m_lMenu) ^ 1, kSourceAutomation);
+            aSounds[bSetsUp] = PlayNotes(plugIn, {}, 0.1);
+        }
+        CHECK(aSounds[0] == aSounds[1]);
+    }
 }

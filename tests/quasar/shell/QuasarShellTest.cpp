@@ -215,6 +215,40 @@ TEST_CASE("Quasar: an untouched resonance rests where a filter that is chosen by
         }
 }
 
+TEST_CASE("Quasar: controls that the song sends together with the transform pad or a snapshot stand where it has them")
+{
+    const CTestHome home("x");
+    for (const bool bSnapshot : { false, true })
+        for (const bool bControlFirst : { false, true }) {
+            CAPTURE(bSnapshot);
+            CAPTURE(bControlFirst);
+            CQuasar quasar;
+            const auto send = [&](QuasarParamID id, long l) {
+                quasar.m_Shell.CtrlSetFaderPosition(id, l, kSourceAutomation);
+            };
+            const auto go = [&](bool bLast) { // to the first snapshot or the last one
+                if (bSnapshot)
+                    return send(kPerCur, bLast ? 7 : 0);
+                send(kRemixX, bLast ? 10000 : 0);
+                send(kRemixY, bLast ? 0 : 10000);
+            };
+            for (const QuasarParamID id : { kContrl6, kPerVol }) {
+                CAPTURE(id);
+                const long lBefore = quasar.m_Shell.CtrlGetFaderPosition(id);
+                if (bControlFirst)
+                    send(id, 3000);
+                go(true);
+                if (!bControlFirst)
+                    send(id, 3000);
+                CHECK(quasar.m_Shell.CtrlGetFaderPosition(id) == 3000);
+                quasar.Run(512);
+                go(false);
+                CHECK(quasar.m_Shell.CtrlGetFaderPosition(id) == lBefore);
+                quasar.Run(512);
+            }
+        }
+}
+
 TEST_CASE("Quasar: a rack that nothing was sent to for a while begins with what is set now")
 {
     const CTestHome home("x");

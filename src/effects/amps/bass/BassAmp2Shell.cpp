@@ -38,7 +38,9 @@ template <long N> void CBassAmp2Shell::TDeviceValues<N>::Take(auto& device)
             device.Coefficients(i, m_afValues[i].Exchange(kNone));
 }
 
-CBassAmp2Shell::CBassAmp2Shell() : CPlugInShell("Bass Amp Jigsaw", "Bass Amp", nullptr, 0)
+CBassAmp2Shell::CBassAmp2Shell()
+    : CPlugInShell("Bass Amp Jigsaw", "Bass Amp", nullptr, 0),
+      m_AttackKnobs(*this, { kCompAttack }, { kCompAmount, kCompGain })
 {
     SetPluginInfo(EPlugInID(297), kHasEditor | kHasSimpleEditor, s_pAmpModelingPath, nullptr);
     m_pWhat = "bass amps, cabinets, microphones, direct box";

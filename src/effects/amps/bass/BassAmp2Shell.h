@@ -2,6 +2,7 @@
 #include "effects/amps/bass/BassAmp2Rig.h"
 #include "framework/PlugInShell.h"
 #include "framework/TimedIdle.h"
+#include "params/MenuKnobs.h"
 #include "platform/SyncValues.h"
 
 inline namespace vxdsp {
@@ -26,6 +27,11 @@ public:
     long GetProcessDelay() override;
 
     long OnSetup() override;
+    using CPlugInShell::CtrlSetFaderPosition;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override
+    {
+        m_AttackKnobs.CtrlSetFaderPosition(lIndex, lPosition, eSource);
+    }
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
     void ControllerChange(CCTRLController*) override;
@@ -81,6 +87,7 @@ private:
     const bool m_bFull = !m_bSimplifyPlugInsForSXMobix;
     TShared<bool> m_bEditorBypass{ false };
     TShared<float> m_aaCompressor[2][kNumCompressor] = { { { 0.0f }, { 5.0f } }, { { 0.0f }, { 5.0f } } }; // soft, hard
+    CMenuKnobs m_AttackKnobs;
     TDeviceValues<CBassAmp2FX::kNumParams> m_AmpValues;
     TDeviceValues<CSpeakerAndMicFX::kNumParams> m_CabinetValues;
     TDeviceValues<CBassAmp2DIFX::kNumParams> m_DIValues;

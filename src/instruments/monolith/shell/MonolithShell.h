@@ -2,6 +2,7 @@
 #include "framework/PlugInShell.h"
 #include "instruments/monolith/Monolith.h"
 #include "instruments/monolith/MonolithParams.h"
+#include "params/MenuKnobs.h"
 
 inline namespace vxdsp {
 
@@ -50,6 +51,11 @@ public:
     bool ComesBackOtherwise(long lIndex) const override { return lIndex == kAssignments; } // only defaults restore it
 
     long OnSetup() override;
+    using CPlugInShell::CtrlSetFaderPosition;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override
+    {
+        m_BodyKnobs.CtrlSetFaderPosition(lIndex, lPosition, eSource);
+    }
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override { m_pSynth->Coefficients(lIndex, fValue); }
     void OnExecute(TProcessInfo* pInfo) override
@@ -166,6 +172,7 @@ private:
     static std::atomic<int32_t> m_i32Instances;
 
     std::unique_ptr<CMonolith> m_pSynth;
+    CMenuKnobs m_BodyKnobs{ *this, { kEQModel }, { kEQLow, kEQMid, kEQHigh, kEQMidFreq } };
     CDEPMIDICtrlLearn* m_pMIDICtrlLearn = nullptr; // belongs to the list of rules
     bool m_bMultiChannelOut = false;
     std::vector<int> m_vViaMenus;

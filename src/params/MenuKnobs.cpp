@@ -1,0 +1,52 @@
+#include "params/MenuKnobs.h"
+#include "framework/PlugInShell.h"
+#include <algorithm>
+
+inline namespace vxdsp {
+
+CMenuKnobs::CMenuKnobs(CPlugInShell& shell, std::vector<long> const& vMenus, std::vector<long> const& vKnobs, TSet pSet)
+    : m_Shell(shell), m_pSet(pSet), m_lMenus(long(vMenus.size()))
+{
+    for (auto const* p : { &vMenus, &vKnobs })
+        for (long l : *p)
+            m_vParams.push_back({ .m_lIndex = l });
+}
+
+void CMenuKnobs::SetController(CPlugInShell& shell, long lIndex, long lPosition, EventSource eSource)
+{
+    shell.CPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, eSource);
+}
+
+std::vector<long> CMenuKnobs::Row(long lFirst, long lCount, long lStep)
+{
+    std::vector<long> v;
+    for (long l = 0; l < lCount; ++l)
+        v.push_back(lFirst + lStep * l);
+    return v;
+}
+
+void CMenuKnobs::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
+{
+    const auto set = [=, this](long l, long lTo) { m_pSet(m_Shell, l, lTo, eSource); };
+    const auto pEnd = m_vParams.end(), pParam = std::ranges::find(m_vParams, lIndex, &TParam::m_lIndex);
+    if (eSource != kSourceAutomation || pParam == pEnd)
+        return set(lIndex, lPosition);
+    const long lBefore = m_Shell.CtrlGetFaderPosition(lIndex);
+    if (!pParam->m_Moment.IsNow(m_Shell))
+        pParam->m_lBefore = lBefore;
+    pParam->m_lSent = lPosition;
+    pParam->m_Moment.Set(m_Shell);
+    if (pParam - m_vParams.begin() >= m_lMenus || std::clamp(lPosition, 0L, m_Shell.CtrlGetRange(lIndex)) == lBefore)
+        return set(lIndex, lPosition);
+
+    for (auto p = pEnd; --p != pParam;)
+        if (p->m_Moment.IsNow(m_Shell))
+            set(p->m_lIndex, p->m_lBefore);
+    set(lIndex, lPosition);
+    for (auto p = pParam + 1; p != pEnd; ++p)
+        if (p->m_Moment.IsNow(m_Shell)) {
+            p->m_lBefore = m_Shell.CtrlGetFaderPosition(p->m_lIndex);
+            set(p->m_lIndex, p->m_lSent);
+        }
+}
+}
