@@ -10,14 +10,15 @@ enum EBPMParam : int { kBPM = 1, kBeatState, kReset, kConfidence = 20, kHalf, kD
 } // namespace
 
 using C = CCTRLController;
-static constexpr TParamMore kDisplay = { .flags = C::kFlagFixed };
+static constexpr TParamMore kDisplay = { .flags = C::kFlagFixed | C::kFlagTakenOver | C::kFlagReadout |
+                                                  C::kFlagNotSaved };
 static constexpr TParamRow kParams[] = {
     // index       kind                name          short    unit  min max  positions preset format
     { kBPM,        EParamKind::Linear, "BPM",        "BPM",   "",   0,  280, 2800, 0, "#4.1f", kDisplay },
     { kReset,      EParamKind::Menu,   "Reset",      "Reset", "",   0,  0,   0,    0, "%f",
         { .flags = C::kFlagTakenOver | C::kFlagMomentary, .menu = { { "Keep" }, { "Reset" } } } },
     { kBeatState,      EParamKind::Menu,   "State",      "State", "",   0,  0,   0,    0, "%f",
-        { .flags = C::kFlagFixed, .menu = { { "No Signal" }, { "Analyzing" }, { "Continuous" } } } },
+        { .flags = kDisplay.flags, .menu = { { "No Signal" }, { "Analyzing" }, { "Continuous" } } } },
     { kConfidence, EParamKind::Linear, "Confidence", "Conf",  "",   0,  1,   100,  0, "#3.2f", kDisplay },
     { kHalf,       EParamKind::Menu,   "Half",       "Half",  "",   0,  0,   0,    0, "%f",
         { .flags = C::kFlagTakenOver, .menu = { { "Full" }, { "Half" } } } },

@@ -11,7 +11,8 @@ namespace {
 enum EFeedbackParam : int { kMode = 1, kReset, kShownState, kNumParams = 32 };
 } // namespace
 
-static constexpr int kDisplay = CCTRLController::kFlagTakenOver | CCTRLController::kFlagFixed;
+static constexpr int kDisplay = CCTRLController::kFlagFixed | CCTRLController::kFlagTakenOver |
+                                CCTRLController::kFlagReadout | CCTRLController::kFlagNotSaved;
 static constexpr TParamRow kParams[] = {
     // index   kind              name              short    unit min max positions preset format
     { kMode,  EParamKind::Menu, "Mode",           "Mode",  "",  0,  0,  0,  CFeedbackDetectFX::kDetect, "%f", { .menu = { { "Off" }, { "Detect" }, { "Detect&Protect" } } } },

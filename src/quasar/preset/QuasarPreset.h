@@ -165,7 +165,7 @@ public:
     float getParamDefaultFloat(QuasarParamID id) override;
     void setParamToDefault(QuasarParamID idFirst, QuasarParamID idLast = QuasarParamID(0)); // 0: only the first
     void setIntViaFileList(QuasarParamID id, int iIndex, bool bWithPrefix);
-    int getIntFromFileList(QuasarParamID id, bool bWithPrefix);
+    int getIntFromFileList(QuasarParamID id, bool bWithPrefix, char const* pFile = nullptr); // null: its own
     // For hosts and editors. Setting a value limits it, applies the parameter's rule and marks the setting changed
     float getParamFloat(int id, bool bMaster) override;
     void setParamFloat(int id, float fValue, bool bMaster, EventSource eSource) override;
@@ -828,7 +828,7 @@ public:
 
     // Modulation
     RoutingList m_aPerformModulation[kPerformSources];       // what each control drives; changes with m_Mutex held
-    TShared<int> m_aEnvFollowerUses[kQuasarModulators] = {}; // active slots
+    TShared<int> m_aEnvFollowerUses[kQuasarModulators] = {}; // active slots; while a text loads, others, too
     TShared<unsigned> m_uModulatingArpPatterns{ 0 };
     TShared<bool> m_aEnvFollowerOn[kQuasarModulators] = {};
     TShared<bool> m_bEditorShowsFollower = false; // true: the current follower runs

@@ -53,6 +53,7 @@ void QuasarBaseShell::ActOnEvent(QuasarMidiEvent const& event)
             m_iPendingSnapshot = iNote - iLow + 1;
             m_pPreset->setParamInt(kPerCur, iNote - iLow, true, kSourceLibrary);
             sendMessage(kPerCur);
+            m_bPadMoved = true;
         }
         [[fallthrough]];
     case 0x80: handleNoteEvent(event, iLow, iHigh); break;

@@ -372,7 +372,9 @@ void const* QuasarBaseShell::GetParameterMenuItems(long id)
     std::vector<std::string> vItems;
     if (m_pPreset)
         m_pPreset->getParamItemValues(ID(id), vItems);
-    const long lCurrent = CtrlGetFaderPosition(id);
+    // Parameters that can be modulated have more positions than entries
+    const long lLast = std::max(long(vItems.size()) - 1, 1L), lRange = CtrlGetRange(id) == kFinest ? kFinest : lLast;
+    const long lCurrent = (CtrlGetFaderPosition(id) * lLast + lRange / 2) / lRange;
     for (int i = 0; i < int(vItems.size()); ++i) {
         std::string const& s = vItems[size_t(i)];
         if (s.empty()) {
@@ -383,8 +385,9 @@ void const* QuasarBaseShell::GetParameterMenuItems(long id)
         const KolxRef<__KolxString> pTitle = Text(uColon == std::string::npos ? s : s.substr(uColon + 1));
         const KolxRef<__KolxString> pMenu =
             uColon == std::string::npos ? KolxRef<__KolxString>() : Text(s.substr(0, uColon));
-        items.Add({ i, pTitle.Get(), pTitle.Get(), nullptr, nullptr, pMenu.Get(), s == "-", i == lCurrent,
-                    m_pPreset->isParamItemEnabled(ID(id), i), m_pPreset->isParamItemVisible(ID(id), i) });
+        items.Add({ int((i * lRange + lLast / 2) / lLast), pTitle.Get(), pTitle.Get(), nullptr, nullptr, pMenu.Get(),
+                    s == "-", i == lCurrent, m_pPreset->isParamItemEnabled(ID(id), i),
+                    m_pPreset->isParamItemVisible(ID(id), i) });
     }
     return items;
 }
@@ -530,16 +533,19 @@ void QuasarBaseShell::notifyControlChanged(int id, EventSource eSource, int iVal
         BroadcastParameterValueChange(id, nullptr, false);
 }
 
-// The pad moves the performance controls
+// The pad moves the performance controls, and chooses the snapshot; and the other way round
 void QuasarBaseShell::setParamDirty(int id, EventSource)
 {
-    if (id != kRemixX && id != kRemixY)
+    if (id != kRemixX && id != kRemixY && id != kPerCur)
         return;
-    if (CTellingLater::Here())
+    if (CTellingLater::Here()) {
         m_bPadMoved = true;
-    else
-        for (int i = kContrl1; i <= kEnvRel; ++i)
-            BroadcastParameterValueChange(i, nullptr, false);
+        return;
+    }
+    for (int i = kContrl1; i <= kRemixY; ++i)
+        BroadcastParameterValueChange(i, nullptr, false);
+    for (int i : { kPerCur, kPerVol })
+        BroadcastParameterValueChange(i, nullptr, false);
 }
 
 void QuasarBaseShell::broadcastParameterInfoChange(int id)

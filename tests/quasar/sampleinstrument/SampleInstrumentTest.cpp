@@ -50,6 +50,24 @@ TEST_CASE("Sample instrument: a modulator without a chosen target is none")
     CHECK(instrument.m_Preset.quick.ModSource[0] == 1);
 }
 
+TEST_CASE("Sample instrument: a modulator that is off for the moment shows its depth, and stays in the song")
+{
+    const CTestHome home("x");
+    CSampleInstrument instrument, opened;
+    instrument.m_Preset.set(kQASelectedParamID, kAPan);
+    instrument.m_Preset.set(kQAModSource2, 3); // velocity
+    instrument.m_Preset.setFloat(kMr2Depth, 0.85f);
+    instrument.m_Preset.set(kMr2On, 0);
+    const std::vector<char> v = SettingOf(instrument.m_Shell);
+    REQUIRE(opened.m_Shell.SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    opened.m_Preset.set(kQASelectedParamID, kAPan);
+    for (CSampleInstrument* p : { &instrument, &opened }) {
+        CHECK(p->m_Preset.getParamInt(kMr2On, true) == 0);
+        CHECK(p->m_Preset.getParamInt(kQAModSource2, true) == 3);
+        CHECK(p->m_Preset.getParamFloat(kMr2Depth, true) == doctest::Approx(0.85f));
+    }
+}
+
 TEST_CASE("Sample instrument: of quick changes the last mode holds, and its sound is there")
 {
     const CTestHome home("x");

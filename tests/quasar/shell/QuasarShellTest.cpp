@@ -16,6 +16,7 @@
 #include <doctest/doctest.h>
 #include <chrono>
 #include <limits>
+#include <set>
 #include <thread>
 
 using namespace QuasarParams;
@@ -87,6 +88,72 @@ TEST_CASE("Quasar: changes reach the host, those from the audio thread with the 
     CHECK(quasar.m_Host.TakeReports().find(std::to_string(kModWheel) + ":3") == std::string::npos);
     quasar.m_Shell.Idle();
     CHECK(quasar.m_Host.TakeReports().find(std::to_string(kModWheel) + ":3") != std::string::npos);
+}
+
+TEST_CASE("Quasar: editors hear of everything that a snapshot moves")
+{
+    struct TEditor : VXPlugInUser
+    {
+        void ParameterValueChanged(long lID, void const*) override { m_Told.insert(lID); }
+        std::set<long> m_Told;
+    };
+    const CTestHome home("x");
+    enum EWay { kByHand, kBySong, kByKey };
+    for (const EWay eWay : { kByHand, kBySong, kByKey }) {
+        CAPTURE(int(eWay));
+        CQuasar quasar;
+        TEditor editor;
+        for (int k = 0; k < 16; ++k)
+            quasar.m_Preset.performValues[k].snapshot[3] = 0.3f;
+        quasar.m_Preset.performVolume.snapshot[3] = 0.3f;
+        const auto values = [&] {
+            std::vector<float> v(size_t(quasar.m_Shell.GetNumControllers()));
+            for (size_t i = 1; i < v.size(); ++i)
+                quasar.m_Shell.CtrlGetValue(long(i), v[i]);
+            return v;
+        };
+        const long long llUser = quasar.m_Shell.ConnectUser(&editor, true);
+        quasar.Run(512);
+        const std::vector<float> vBefore = values();
+        if (eWay == kByKey)
+            quasar.Note(quasar.m_lPosition, 12 * quasar.m_Preset.PerOctav - 12 + 3, 100);
+        else
+            quasar.m_Shell.CtrlSetFaderPosition(kPerCur, 3, eWay == kByHand ? kSourceUser : kSourceAutomation);
+        quasar.Run(512);
+        quasar.m_Shell.Idle();
+        quasar.m_Shell.IdleTick();
+        const std::vector<float> vAfter = values();
+        int iMoved = 0;
+        for (size_t i = 1; i < vAfter.size(); ++i)
+            if (vAfter[i] != vBefore[i] && !(quasar.m_Shell.CtrlGetFlags(long(i)) & CCTRLController::kFlagHidden)) {
+                ++iMoved;
+                CHECK_MESSAGE(editor.m_Told.contains(long(i)), quasar.m_Preset.getParamName(int(i), true, false, true));
+            }
+        CHECK(iMoved > 16);
+        quasar.m_Shell.DisconnectUser(llUser);
+    }
+}
+
+TEST_CASE("Quasar: each entry of a menu chooses itself")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    const KolxReleaseScope scope;
+    quasar.m_Preset.setEffectType(0, 0, kEffectWaveshaper, false);
+    for (const long id :
+         { long(kSAArpMod), long(kSAArpLat), long(QuasarEffectSetting(0, 0, kFxWSPrRoll)), long(kF1Type) }) {
+        const VXPlugInUserDataCpp_ParameterMenuItems items(quasar.m_Shell.GetParameterMenuItems(id));
+        REQUIRE(items.Count() > 2);
+        for (long i = 0; i < items.Count(); ++i) {
+            const VXPlugInUserDataCpp_ParameterMenuItem item(items.At(i));
+            if (item.IsEnd() || item.IsSeparator() || !item.IsEnabled())
+                continue;
+            quasar.m_Shell.SetParameterPositionValue(id, item.GetTag());
+            CHECK(quasar.Text(id, quasar.m_Shell.CtrlGetFaderPosition(id)) == item.GetTitle()->Text());
+            const VXPlugInUserDataCpp_ParameterMenuItems now(quasar.m_Shell.GetParameterMenuItems(id));
+            CHECK(VXPlugInUserDataCpp_ParameterMenuItem(now.At(i)).IsMarked());
+        }
+    }
 }
 
 TEST_CASE("Quasar: hosts don't record what they have moved themselves, nor what is loaded")
@@ -809,6 +876,39 @@ TEST_CASE("Quasar: modulators that are off for the moment stay in the song")
     CHECK(SettingOf(opened.m_Shell) == v);
 }
 
+TEST_CASE("Quasar: envelope followers keep input and settings while what they move is off")
+{
+    const CTestHome home("x");
+    const struct { float m_fGain; int m_iModulator; } aCases[] = {
+        { 0.09f, kModNone }, // as in old songs, which don't save followers
+        { 0.8f, kModNone },
+        { 0.09f, kModLfo }, // off, too
+    };
+    for (const auto& [fGain, iModulator] : aCases) {
+        CAPTURE(fGain);
+        CAPTURE(iModulator);
+        CQuasar quasar, opened;
+        int aiSlots[2];
+        for (int i : { 0, 1 }) {
+            const int iFollower = quasar.m_Preset.envFollowerForSource(i + 3);
+            quasar.m_Preset.envFollowers[iFollower].Gain.m_fValue = fGain;
+            quasar.m_Preset.envFollowers[iFollower].Gain.setSlotSelector(0, iModulator);
+            aiSlots[i] = quasar.m_Preset.setModulatorType(kAPan + i, -1, -1, -1, kModEnvFollower, iFollower, -1);
+        }
+        for (int i : { 0, 1 })
+            quasar.m_Preset.getCSParamValue(kAPan + i)->setSlotActive(aiSlots[i], false);
+        quasar.m_Preset.updatePerformModulationCache();
+        const std::vector<char> v = SettingOf(quasar.m_Shell);
+        REQUIRE(opened.m_Shell.SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+        for (int i : { 0, 1 }) {
+            const int iFollower = opened.m_Preset.getCSParamValue(kAPan + i)->getSlotId(aiSlots[i]);
+            CHECK(opened.m_Preset.envFollowers[iFollower].Src == i + 3);
+            CHECK(opened.m_Preset.envFollowers[iFollower].Gain.m_fValue == doctest::Approx(fGain));
+            CHECK(opened.m_Preset.envFollowers[iFollower].Gain.getSlotSelector(0) == iModulator);
+        }
+    }
+}
+
 TEST_CASE("Quasar: a control takes the number that is typed for what it drives")
 {
     const CTestHome home("x");
@@ -848,13 +948,15 @@ TEST_CASE("Quasar: a player's controllers stay where they are when a preset is l
     CHECK(quasar.m_Preset.MIDICtrl[2] == 20);
 }
 
-TEST_CASE("Quasar: the wheel stays where it is when a sound is loaded")
+TEST_CASE("Quasar: the wheel is no change to save, and stays where it is when a sound is loaded")
 {
     const CTestHome home("x");
     CQuasar quasar;
     const std::vector<char> vSetting = SettingOf(quasar.m_Shell);
     quasar.Controller(1, 127);
     quasar.Run(512);
+    quasar.m_Shell.Idle();
+    CHECK_FALSE(quasar.m_Shell.IsSettingDirty());
     REQUIRE(quasar.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
     CHECK(quasar.m_Preset.ModWheel == 1.0f);
 }

@@ -40,6 +40,7 @@ public:
 
     // Clears all audio state; parameters keep their ramps. Allocates only the first time and for a new sample rate
     virtual void reset(float fSampleRate) = 0;
+    void forget() { reset(m_fSampleRate); } // allocates nothing
     // fTempo in beats a minute, dSongPosition in beats
     virtual void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                          double dSongPosition) = 0;

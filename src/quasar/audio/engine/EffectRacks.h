@@ -33,7 +33,7 @@ public:
     }
     void Reset(float fSampleRate);
     void StartAnew(int iRack); // after silence, so nothing fades
-    // One block of a slot. The effect fades in and out when it is switched; while it is off, its state stands still
+    // One block of a slot. The effect fades in and out when it is switched, and brings back no old echoes
     void Process(int iRack, int iSlot, bool bOn, float* pLeft, float* pRight, const SProcessParams& params,
                  float fTempo, double dSongPosition);
     // Call it after the last slot, so that a new order of effects doesn't click

@@ -69,6 +69,9 @@ bool CPackedValues::ReadPartial(FileIO& io, int iCount, float* pAmps, float* pFr
     if (!io.readValue(fAmp) || !io.readValue(fFreq) || !io.readValue(uPan) || !Read(io, pAmps, iCount, 8, fAmp) ||
         !Read(io, pFreqs, iCount, 10, fFreq, true))
         return false;
+    // The range is the largest deviation, or 1 if there is none. None of the 1,024 steps is 0 itself
+    if (fFreq == 1.0f && std::all_of(pFreqs, pFreqs + iCount, [](float f) { return std::abs(f) < 0.001f; }))
+        std::fill_n(pFreqs, iCount, 0.0f);
     if (uPan == 1)
         return Read(io, pPans, iCount, 6, 1.0f);
     std::fill_n(pPans, iCount, 0.5f);

@@ -101,7 +101,10 @@ TValueForm filterKnobForm(int iType, EFilterKnob eKnob, bool bNotes)
         if (iType == kFilterCompressor)
             return { .m_eKind = kShowRangeLog, .m_fMin = 1.1f, .m_fMax = 10, .m_fBase = 200 };
         return { iType == kFilterCombPM || iType == kFilterPeaking ? kShowBipolar : kShowPercent };
-    default: return { eKnob == kDriveKnob && iType == kFilterPeaking ? kShowOctaves : kShowPercent };
+    default:
+        if (eKnob == kDriveKnob && iType == kFilterPeaking) // octaves
+            return { .m_eKind = kShowRangeLog, .m_fMin = 0.25f, .m_fMax = 4, .m_fBase = 16 };
+        return { kShowPercent };
     }
 }
 
@@ -110,8 +113,7 @@ char const* filterKnobUnit(int iType, EFilterKnob eKnob, bool bNotes)
     switch (filterKnobForm(iType, eKnob, bNotes).m_eKind) {
     case kShowHzOrNote: return bNotes ? "" : "Hz";
     case kShowThreshold: return "dB";
-    case kShowRangeLog:
-    case kShowOctaves: return "";
+    case kShowRangeLog: return "";
     case kShowPercent: return eKnob == kCutoffKnob ? "%" : nullptr;
     default: return nullptr;
     }

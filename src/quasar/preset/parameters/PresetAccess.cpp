@@ -81,9 +81,12 @@ float QuasarPreset::getParamFloat(int idAsked, bool bMaster)
             const int iSlot = (id - kMr1Depth) / 5;
             if (!pSignal)
                 return 0.0f;
-            const int iSlots =
-                getPlugInSubID() == kSampleInstrument ? pSignal->m_uNumModulators.Get() : pSignal->m_uMaxModulators;
-            return iSlot < iSlots ? getSlotDepth(*this, *pSignal, iSlot) : 1.0f;
+            if (iSlot >= pSignal->m_uMaxModulators)
+                return 1.0f;
+            // In the sample instrument, a row's next modulator begins with 1
+            const bool bFree = getPlugInSubID() == kSampleInstrument && iSlot >= pSignal->m_uNumModulators &&
+                               !pSignal->getSlotSelector(iSlot);
+            return bFree ? 1.0f : getSlotDepth(*this, *pSignal, iSlot);
         }
         ControlSignal const* pSignal = getCSParamValue(id, false);
         return pSignal ? pSignal->m_fValue.Get() : 0.0f;
@@ -130,10 +133,21 @@ static bool ChoosesMorphedSources(int id)
            (id >= kAAdOn && id <= kDAdOn) || (id >= kAAdMode && id <= kDAdMode) || (id >= kASpOn && id <= kDSpOn);
 }
 
+// Whether a switch or menu changes how other parameters read, or which of them apply. Some more do so by their rule
+static bool ChangesOthers(int id)
+{
+    return (id >= kAAdShMd && id <= kDAdShMd) || id == kPerSrcVc || id == kSimplePolyphony ||
+           (id >= kPortMode && id <= kS4PortMd) || (id >= kLfo1Sync && id <= kLfo16Sync) ||
+           (id >= kAhd1Sync && id <= kAhd16Sync) || (id >= kSAArpSync && id <= kS4ArpSync) ||
+           (id >= kS1Solo && id <= kS4Solo);
+}
+
 void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventSource eSource)
 {
     if (getParameterInfoRecord(id)->flags & kParamHasRule)
         preset.postSetParam(id, bChanged);
+    if (bChanged && ChangesOthers(id))
+        preset.updateHostParameterList();
     const bool bSolo = id >= kS1Solo && id <= kS4Solo; // "off" ends the solo of any source
     // Zones have other markers while they are morphed, and sources the effects of the one that leads
     if (bool bAny; (bChanged || bSolo) && ChoosesMorphedSources(id)) {
@@ -146,7 +160,7 @@ void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventS
     }
     const bool bByUser = eSource == kSourceUser || eSource == kSourceAutomation || eSource == kSourceLibrary;
     QuasarShellInterface& shell = *preset.getShellInterface();
-    if (bChanged && bByUser && id != kGuiMode && !shell.isValueBroadcastSuppressed())
+    if (bChanged && bByUser && id != kGuiMode && id != kModWheel && !shell.isValueBroadcastSuppressed())
         shell.setSettingDirty(true);
     const bool bLoads = preset.m_bLoading || shell.isValueBroadcastSuppressed();
     if (id == kMorAll && bChanged && !bLoads && !CPlayingThread::Here())

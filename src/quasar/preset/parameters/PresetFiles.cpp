@@ -44,9 +44,9 @@ void QuasarPreset::setIntViaFileList(QuasarParamID id, int iIndex, bool bWithPre
     setParamString(id, sName + resourceExtension(eType), true, kSourceLibrary);
 }
 
-// The number of the parameter's file in the list. If it isn't there: the last entry, if that is empty, or else the
-// first.
-int QuasarPreset::getIntFromFileList(QuasarParamID id, bool bWithPrefix)
+// The number of the parameter's file, or of another one, in the list. If it isn't there: the last entry, if that is
+// empty, or else the first.
+int QuasarPreset::getIntFromFileList(QuasarParamID id, bool bWithPrefix, char const* pFile)
 {
     const ResourceType eType = fileListParamToResourceType(id);
     std::vector<std::string> const* pFiles =
@@ -54,8 +54,8 @@ int QuasarPreset::getIntFromFileList(QuasarParamID id, bool bWithPrefix)
     if (!pFiles || pFiles->empty())
         return 0;
     const int iNone = pFiles->back().empty() ? int(pFiles->size()) - 1 : 0;
-    std::string sName;
-    if (!getStringParamValue(id, &sName) || sName.empty())
+    std::string sName = pFile ? pFile : "";
+    if ((!pFile && !getStringParamValue(id, &sName)) || sName.empty())
         return iNone;
     if (bWithPrefix)
         sName.erase(0, VXPathUtils::isPathWithinDirectory(sName, resourceFolder(eType)));

@@ -295,6 +295,9 @@ static void OnEffectSetting(TChange const& c)
     const int iEffect = c.m_Preset.SltType[place.m_iRack][place.m_iSlot];
     if (!c.m_bChanged)
         return;
+    if (EffectParameterInfo const* p = getEffectParameterInfo(iEffect, false, place.m_iPlace);
+        p && p->type != kParamFloat)
+        c.Refresh(); // the effect's knobs may read differently
     for (int p = 0; p < kQuasarSlotParams; ++p)
         if (const TFilterKnob knob = effectFilterKnobOf(iEffect, p);
             knob.m_eKnob == kResonanceKnob && knob.m_iTypePlace == place.m_iPlace)
@@ -379,9 +382,7 @@ static constexpr TRule kRules[] = {
     { kCSCur, kCSCur, OnModTarget },
     { kLfoNum, kLfoNum, OnRefresh },
     { kLfoCur, kLfoCur, OnCurrentLfo },
-    { kLfoSync, kLfoSync, OnRefresh }, // times and rates are shown differently
     { kAhdNum, kAhdCur, OnRefresh },
-    { kAhdSync, kAhdSync, OnRefresh },
     { kMsgNum, kMsgCur, OnRefresh },
     { kArpCur, kArpCur, OnRefresh },
     { kArpTrig, kArpQuant, OnArp },

@@ -80,7 +80,7 @@ TValueForm effectValueForm(QuasarPreset& preset, TQuasarEffectPlace const& place
         return form;
     const TValueForm knobForm = filterKnobForm(iFilter, knob.m_eKnob, preset.FilterFreqNoteMode);
     if (char const* pKnobUnit = filterKnobUnit(iFilter, knob.m_eKnob, preset.FilterFreqNoteMode))
-        pUnit = knobForm.m_eKind == kShowOctaves ? "Oct" : pKnobUnit;
+        pUnit = knob.m_eKnob == kDriveKnob ? "Oct" : pKnobUnit;
     return knobForm;
 }
 

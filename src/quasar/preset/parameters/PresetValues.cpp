@@ -568,6 +568,10 @@ float QuasarPreset::getParamDefaultFloat(QuasarParamID id)
     case kParamBool: return value.m_i ? 1.0f : 0.0f;
     case kParamFloat: return info.effectInfo ? DefaultOfEffect(*info.effectInfo) : value.m_f;
     case kParamModulated: return DefaultOfSignal(*this, id, info);
+    case kParamText: {
+        const int iHighest = getValueCount(id) - 1; // of a list of files
+        return iHighest > 0 ? float(getIntFromFileList(id, !IsFilePicker(id), value.m_p)) / float(iHighest) : 0.0f;
+    }
     default: return 0;
     }
 }

@@ -148,6 +148,8 @@ static std::string DecibelText(float fDB, float fZero, char const* pLow, char co
     return std::abs(fDB) <= fZero ? "0" : formatString(pFormat, fDB);
 }
 
+static constexpr float kZoneLevel = 1.584893f; // its cube is 12 dB
+
 static float Decibels(float fGain) { return fGain > 0 ? 20 * std::log10(fGain) : -139; }
 
 static std::string GainText(float fGain) { return DecibelText(Decibels(fGain), 0.00001f, "%.4g", "%.3g"); }
@@ -253,7 +255,7 @@ std::string displayValue(TValueForm const& form, float v)
     case kShowFrom50: return std::abs(v) < 0.00001f ? "50" : formatString("%.2f", 50 + 50 * v);
     case kShowBipolar: return displayN100To100(v);
     case kShowDB: return displayDB(v);
-    case kShowZoneDB: return displayDB(3.981072f * v * v * v); // up to 12 dB
+    case kShowZoneDB: return displayDB(kZoneLevel * v);
     case kShowDistortionGain: return DecibelText(Decibels(4 * v * v * v), 0.001f, "%.3g", "%.2g");
     case kShowLevelDB: return GainText(v);
     case kShowAmplifierGain: return GainText(convertAmpEffectParamToGain(v, form.m_bOldAmplifier));
@@ -422,7 +424,7 @@ float convertValue(TValueForm const& form, std::string const& sText)
     case kShowFrom50: return (x - 50) / 50;
     case kShowBipolar: return (x / 100 + 1) * 0.5f;
     case kShowDB: return convertDB(x);
-    case kShowZoneDB: return std::cbrt(convertDB(x) / 3.981072f);
+    case kShowZoneDB: return Clamp01(convertDB(x) / kZoneLevel);
     case kShowDistortionGain: return std::cbrt(0.25f * std::pow(10.0f, std::fmin(x, 12.0f) / 20));
     case kShowLevelDB: return LevelOfDB(x);
     case kShowAmplifierGain: return form.m_bOldAmplifier ? LevelOfDB(x) : x < -138 ? 0 : Clamp01(CubeRootOfDB(x) / 2);

@@ -173,7 +173,7 @@ void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel
             signal.setSlotActive(iSlot, !slot.m_bOff && (iLevel > 0 || slot.m_iType != kModNone));
             signal.setSlotSelector(iSlot, slot.m_iType);
             signal.setSlotId(iSlot, slot.m_iID);
-            if (!slot.m_bOff && slot.m_iType == kModEnvFollower && slot.m_iID >= 0 && slot.m_iID < kQuasarModulators)
+            if (slot.m_iType == kModEnvFollower && slot.m_iID >= 0 && slot.m_iID < kQuasarModulators)
                 ++m_pPreset->m_aEnvFollowerUses[slot.m_iID];
             signal.setSlotOption(iSlot, slot.m_iModMap);
             signal.setSlotDepth(iSlot, slot.m_Depth.m_fValue);

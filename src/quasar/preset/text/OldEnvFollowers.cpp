@@ -1,4 +1,4 @@
-#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
 #include <cmath>
 
@@ -13,7 +13,10 @@ static constexpr float kOldGain = 0.09f, kOldAttack = 0.2951f, kOldRelease = 0.4
 static bool IsOldStyle(EnvFollowerSettings const& follower)
 {
     const auto is = [](ControlSignalCSD const& signal, float fValue, float fTolerance) {
-        return signal.getNumSlotsOn() == 0 && std::abs(signal.m_fValue - fValue) <= fTolerance;
+        for (int s = 0; s < signal.m_uMaxModulators; ++s)
+            if (signal.getSlotSelector(s)) // also if it is off
+                return false;
+        return std::abs(signal.m_fValue - fValue) <= fTolerance;
     };
     return follower.Type == kFollowsInput && is(follower.Gain, kOldGain, 0.00005f) && // texts have four decimals
            is(follower.Attck, kOldAttack, 0.002f) && is(follower.Relse, kOldRelease, 0.002f);
@@ -57,9 +60,14 @@ void QuasarPreset::validateEnvFollowerSources()
 
 bool QuasarPreset::hasNewEnvFollowers()
 {
-    for (int i = 0; i < EfNum; ++i)
-        if (isEnvFollowerInUse(i) && !(IsOldStyle(envFollowers[i]) && envFollowers[i].Src < kOldInputs))
-            return true;
-    return false;
+    const auto isNew = [this](int i) {
+        return i < EfNum && !(IsOldStyle(envFollowers[i]) && envFollowers[i].Src < kOldInputs);
+    };
+    bool bNew = m_bEditorShowsFollower && isNew(EfCur);
+    forEachSlot(*this, [&](SlotPlace const& place) { // slots that are off are saved, too
+        bNew |= place.type() == kModEnvFollower && isNew(place.source());
+        return true;
+    });
+    return bNew;
 }
 }

@@ -23,12 +23,14 @@ void QuasarSaveManager::saveSignalLevel(std::string_view sKey, ControlSignal& si
     const bool bAllSlots = hasFlag(kSaveFlagSampleInstrument);
     // Whole presets also keep slots that are switched off. Parts of presets don't, because they don't bring the
     // modulators of such slots along.
-    const bool bOffToo = !bAllSlots && m_eMode >= kSaveModePresetFile;
-    const int iUsed = bOffToo ? signal.m_uMaxModulators : signal.m_uNumModulators.Get();
+    const bool bOffToo = m_eMode >= kSaveModePresetFile;
     const auto isKept = [&](int n) { return signal.isSlotActive(n) || (bOffToo && signal.getSlotSelector(n)); };
-    int iActive = 0;
-    for (int n = 0; bModulation && n < iUsed; ++n)
-        iActive += isKept(n);
+    int iUsed = 0, iActive = 0;
+    for (int n = 0; bModulation && n < signal.m_uMaxModulators; ++n)
+        if (isKept(n)) {
+            iUsed = n + 1;
+            ++iActive;
+        }
 
     m_sText.append(size_t(2 * iLevel), ' ');
     beginLine(sKey);
@@ -115,7 +117,7 @@ template <class At> static void AppendSteps(std::string& sText, char const* pNam
         if constexpr (std::is_same_v<decltype(value), const bool>)
             sText += value ? "1     " : "0     ";
         else {
-            appendNumber(sText, Finite(value, 0), 3);
+            appendNumber(sText, Finite(value, 0), 6);
             sText += ' ';
         }
     }

@@ -63,6 +63,36 @@ struct Rig
     int m_iAlive = 0;
     EffectRacks m_Racks;
 };
+
+// A real one, with all its knobs in the middle
+struct OneEffect : Rig
+{
+    explicit OneEffect(EffectType eType)
+    {
+        auto pEffect = NewEffect(eType, 48000.0f);
+        pEffect->setPresetInterface(&m_Preset);
+        pEffect->reset(48000.0f);
+        m_Racks.Insert(0, 0, eType, std::move(pEffect), false);
+        for (int i = 0; i < kQuasarSlotParams; ++i)
+            m_Preset.Set(QuasarEffectParam(0, 0, i), 0.5f);
+    }
+    float Play(int iBlocks, bool bOn, float fLevel) // a tone; the peak of what comes out
+    {
+        const float* apValues[kNumModTypes] = {};
+        const bool aBipolar[kQuasarModulators] = {};
+        const ModSources mods(m_Preset, 48000.0f, apValues, aBipolar);
+        float fPeak = 0.0f;
+        for (int b = 0; b < iBlocks; ++b) {
+            alignas(32) float aScratch[2][64], aLeft[64], aRight[64];
+            for (int i = 0; i < 64; ++i)
+                aLeft[i] = aRight[i] = fLevel * std::sin(0.03f * float(64 * b + i));
+            m_Racks.Process(0, 0, bOn, aLeft, aRight, { mods, aScratch[0], aScratch[1] }, 120.0f, 0.0);
+            for (float f : aLeft)
+                fPeak = std::max(fPeak, std::abs(f));
+        }
+        return fPeak;
+    }
+};
 }
 
 TEST_CASE("Quasar racks: band rejects find their filters, whatever moves")
@@ -117,6 +147,35 @@ TEST_CASE("Quasar racks: an effect that is switched fades")
     rig.CheckBlock(false, 1.0f, 0.0f);
     rig.m_Racks.StartAnew(2); // after silence
     rig.CheckBlock(true, 1.0f, 1.0f);
+}
+
+TEST_CASE("Quasar racks: an effect that is switched on again has forgotten what it heard")
+{
+    for (const EffectType eType : { kEffectDelay, kEffectReverb, kEffectAmbience })
+        for (const bool bRests : { false, true }) {
+            CAPTURE(int(eType));
+            CAPTURE(bRests);
+            OneEffect effect(eType);
+            effect.Play(500, true, 0.5f);
+            CHECK(effect.Play(1000, true, 0.0f) > 0.01f);
+            effect.Play(500, true, 0.5f);
+            effect.Play(10, false, 0.0f);
+            if (bRests)
+                effect.m_Racks.StartAnew(0);
+            CHECK(effect.Play(1000, true, 0.0f) < 1e-5f);
+        }
+}
+
+TEST_CASE("Quasar racks: a compressor that is switched on again under a held note doesn't burst out")
+{
+    for (const EffectType eType : { kEffectCompressor, kEffectPowerCompressor }) {
+        CAPTURE(int(eType));
+        OneEffect effect(eType);
+        effect.Play(3000, true, 0.9f);
+        const float fSteady = effect.Play(500, true, 0.9f);
+        effect.Play(10, false, 0.9f);
+        CHECK(effect.Play(500, true, 0.9f) < 1.1f * fSteady);
+    }
 }
 
 TEST_CASE("Quasar racks: another effect under a held note takes over without a step")

@@ -285,7 +285,7 @@ TEST_CASE("An analysis comes back as it was written")
         Envelope& envelope = a.m_pAdditive->partialEnvelopes[size_t(i)];
         envelope.setNumValuesPerPoint(3);
         for (int k = 0; k < 5; ++k)
-            envelope.insert(0.1f * float(k), { float(i + k), 0.01f * float(k - 2), 0.25f });
+            envelope.insert(0.1f * float(k), { float(i + k), i == 3 ? 0.0f : 0.01f * float(k - 2), 0.25f });
     }
     a.m_pSpectral->setNumFrames(3, false);
     for (int c = 0; c < 2; ++c)
@@ -308,6 +308,7 @@ TEST_CASE("An analysis comes back as it was written")
     CHECK(std::abs(partial.getValue(3, 0) - 10.0f) <= 0.5f * 11.0f / 255.0f);
     CHECK(std::abs(partial.getValue(3, 1) - 0.01f) <= 0.02f / 1023.0f);
     CHECK(std::abs(partial.getValue(3, 2) - 0.25f) <= 0.5f / 63.0f);
+    CHECK(b.m_pAdditive->partialEnvelopes[3].getValue(3, 1) == 0.0f); // in tune
     REQUIRE(b.m_pSpectral->numFrames == 3);
     CHECK(b.m_pSpectral->stereo);
     CHECK(b.m_pSpectral->onsetPhases.getValue(0, 2049) == 0.3f);

@@ -14,9 +14,11 @@ namespace {
 struct Shell : EmptyShell
 {
     void setSettingDirty(bool) override { ++iDirty; }
+    void requestParameterListRefresh() override { bListChanged = true; }
     bool canChangeMIDIMonoMode() const override { return true; }
     std::vector<std::string> const* getResourceFileList(ResourceType, bool) const override { return &vFiles; }
     int iDirty = 0;
+    bool bListChanged = false;
     std::vector<std::string> vFiles = { "Basic/Saw", "Basic/Sine", "White",    "Tukey", "Vowel1 A",
                                         "Vowel1 E",  "Vowel1 I",   "Vowel1 U", "" };
 };
@@ -222,6 +224,7 @@ TEST_CASE("Quasar preset: names follow what a parameter does")
         { preset->getParamCSDisplayName(kSAmp, -1), "Volume A" },
         { preset->getParamLabel(kAF1Cut), "Hz" },
         { preset->getParamLabel(kF1Drive), "" },
+        { preset->getParamString(kF1Drive, 0.5f, true), "1" }, // octave
         { preset->getParamLabel(kPorto), "%" },
         { preset->getParamLabel(eDelay), "" },
         { preset->getCategoryName(QuasarParamCategory(208)), "Effects D:Slot 16" },
@@ -315,6 +318,16 @@ TEST_CASE("Quasar preset: the default that hosts are told is what a reset gives"
         preset->setParamToDefault(id);
         CHECK_MESSAGE(preset->getParamFloat(id, false) == preset->getParamDefaultFloat(id), std::string(record.key));
     }
+}
+
+TEST_CASE("Quasar preset: arpeggiators and menus of files have the defaults of a new sound")
+{
+    Preset preset;
+    for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords)
+        if (const QuasarParamID id = QuasarParamID(record.id);
+            record.type == kParamText || (id >= kSAArpCur && id <= kS4ArpLat))
+            CHECK_MESSAGE(preset->getParamDefaultFloat(id) == doctest::Approx(preset->getParamFloat(id, false)),
+                          std::string(record.key));
 }
 
 TEST_CASE("Quasar preset: only changes by a user mark the setting as changed")
@@ -492,6 +505,44 @@ TEST_CASE("Quasar preset: what else changes when a parameter was set")
     CHECK(preset->envFollowers[2].Src == 0);
     preset->setParamInt(kMidiMonoMode, 0, true, kSourceUser);
     CHECK(preset->getParamStorageRecord(kMidiMonoPitchbendRange)->m_uState == 2);
+}
+
+TEST_CASE("Quasar preset: hosts are told when a switch or a menu changes how others read")
+{
+    Preset preset;
+    preset.switchAllOn();
+    preset->sources[2].On = preset->sources[3].On = false; // as the others
+    preset->LfoNum = preset->AhdNum = preset->MsgNum = preset->SeqNum = preset->EfNum = preset->MmpNum = 2;
+    preset->PerSrcVc = true;
+    for (EffectType eEffect : { kEffectDelay, kEffectPhaser, kEffectFilter, kEffectConvolution })
+        preset->SltType[0][eEffect % kQuasarRackSlots] = eEffect;
+    std::vector<QuasarParamID> vVisible;
+    for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords)
+        if (const QuasarParamID id = QuasarParamID(record.id); !preset->isParamHidden(id))
+            vVisible.push_back(id);
+    const auto read = [&](QuasarParamID idTurned) {
+        std::string s;
+        for (const QuasarParamID id : vVisible)
+            if (id != idTurned && !preset->isParamHidden(id))
+                s += preset->getParamName(id, true, false, true) + preset->getParamString(id, 0.3f, true) +
+                     preset->getParamLabel(id) + "|";
+        return s;
+    };
+    for (const QuasarParamID id : vVisible) {
+        const ParamType eType = getParameterInfoRecord(id)->type;
+        const bool bTellsOfEach = id == kCSCur; // of the modulation slots that it shows
+        if (bTellsOfEach || (eType != kParamInt && eType != kParamBool && !IsQuasarEffectSetting(id)))
+            continue;
+        std::string sBefore = read(id);
+        for (const float f : { 0.0f, 0.7f, 1.0f, preset->getParamFloat(id, true) }) {
+            preset.shell.bListChanged = false;
+            preset->setParamFloat(id, f, true, kSourceUser);
+            const std::string s = read(id);
+            if (s != sBefore)
+                CHECK_MESSAGE(preset.shell.bListChanged, preset->getParamName(id, true, false, true));
+            sBefore = s;
+        }
+    }
 }
 
 TEST_CASE("Quasar preset: a song that says again what is there changes nothing")

@@ -16,6 +16,8 @@ TEST_CASE("Quasar texts: values read as they should")
         { { kShowDB }, 0.0f, "-∞" },
         { { kShowDB }, 1.0f, "0" },
         { { kShowDB }, 0.5f, "-18.1" },
+        { { kShowZoneDB }, 0.630957f, "0" },
+        { { kShowZoneDB }, 1.0f, "12" },
         { { kShowDistortionGain }, 0.63f, "0.0016" },
         { { kShowDistortionGain }, 1.0f, "12" },
         { { kShowLevelDB }, 0.5f, "-6.02" },

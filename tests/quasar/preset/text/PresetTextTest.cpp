@@ -198,7 +198,7 @@ TEST_CASE("Preset text: curves and steps")
     saver.saveEnvelope("MsegEnv", curve);
     SequencerSettings& seq = preset.m_p->sequencers[2];
     seq.NStep = 3;
-    seq.values[1] = 0.25f;
+    seq.values[1] = 0.0625f;
     seq.ties[2] = true;
     saver.saveStepSeqData(seq);
     const std::string sText = saver.getText();
@@ -211,7 +211,7 @@ TEST_CASE("Preset text: curves and steps")
     CHECK(read.getValue(1, 1) == 0.7f);
     seq.clearSteps();
     reader.m_Loader.readStepSeqData(seq);
-    CHECK(seq.values[1] == 0.25f);
+    CHECK(seq.values[1] == 0.0625f);
     CHECK(seq.ties[2]);
     CHECK(!reader.m_Text.hasLine());
 
