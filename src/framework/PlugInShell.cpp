@@ -396,9 +396,15 @@ void CPlugInShell::PlayBlock(TProcessInfo* pInfo)
         pInfo = &unconnected;
 
     const long lExpected = m_lLastBlockPosition + m_lLastBlockFrames;
+    const bool bBegins = m_lLastBlockFrames < 0;
     m_lLastBlockPosition = pInfo->m_lPosition;
     m_lLastBlockFrames = pInfo->m_lFrames;
     if (HasBus0(pInfo)) {
+        // What the song sends with its first block comes behind the reset. Instruments have got their notes by now.
+        if (bBegins && m_bChanged && GetPlugInType() == kPlugInEffect) {
+            HandlePendingControls();
+            OnBegin();
+        }
         // After a jump or in silence there is nothing to fade out
         if (m_bSoftMutePending && (pInfo->m_lPosition != lExpected || Rests()) && !SettingOperation())
             HandlePendingControls();
@@ -504,8 +510,12 @@ void CPlugInShell::Restart()
     const CNoFloatExceptions noExceptions;
     const CRenderThread thread(m_bOfflineRender ? CRenderThread::kRendersOffline : CRenderThread::kPrepares);
     HandlePendingControls();
+    // What effects make in the background is there from the first block on
+    if (IsMainThread() && GetPlugInType() == kPlugInEffect)
+        CatchUp();
     m_lLastBlockPosition = -1; // the next block doesn't continue the last one
     m_lLastBlockFrames = -1;
+    m_lQuietFrames = FramesOfRest();
     SoftMuteReset(); // nor does its gain
     OnReset();
 }

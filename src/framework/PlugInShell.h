@@ -178,8 +178,9 @@ public:
 
     // Called now and then by the host and editors, once the plug-in is set up:
     virtual void OnIdle() {}
-    // The part of an idle call that the sound depends on; OnIdle, called after it, only informs host and editors. In a
-    // bounce the rendering thread calls it, before and after each block, and it may wait for background work.
+    // The part of an idle call that the sound depends on; OnIdle, called after it, only informs host and editors. An
+    // effect's reset on the main thread calls it, too. In a bounce the rendering thread calls it, before and after each
+    // block, and it may wait for background work.
     virtual void OnCatchUp() {}
     virtual void OnTickleMemory() {} // touch what will be played, so that it stays resident
     virtual long OnGetUsedFiles(std::vector<CFileRef>& vFiles) { return 0; }
@@ -200,6 +201,8 @@ public:
     virtual void EngineChange(long lIndex, float fValue) {} // lIndex as for GetController
     virtual void ControllerChange(CCTRLController*) {}      // after all calls of EngineChange; always null
     virtual void OnReset() = 0;                             // the next block doesn't continue the last one
+    // After a reset, the first block of an effect has brought other values: it begins with them, without a glide
+    virtual void OnBegin() { OnReset(); }
     // The first busses are complete; channels of a side chain may be null. Outputs may be inputs, also from mono to
     // stereo: then the first output overwrites the only input.
     virtual void OnExecute(TProcessInfo* pInfo) = 0;
@@ -576,7 +579,7 @@ protected:
     static constexpr char kOfflineKey[] = "OfflineRendering";
     static bool IsKey(void const* pKey, char const* pName);
 
-    void CatchUp(); // calls OnCatchUp as an idle call does; for a set-up or reset on the main thread
+    void CatchUp(); // calls OnCatchUp as an idle call does; for a set-up
     // The lock for bounces (see above): while one thread has such an object, no other calls OnCatchUp
     class CHold
     {

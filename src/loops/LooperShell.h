@@ -15,6 +15,7 @@ class CLooperShell : public CPlugInShell, public CPlaybackGroupClient
 public:
     bool ReservedC() override { return true; }
     bool SupportsEditorViewControllers() override { return true; }
+    void OnBegin() override {} // another reset would forget that it played, and let it start before its group
     void SetProperty(void const* pID, void const* pValue) override;
     void PlugInUserWillDisconnect(long long llUser, bool bIsUserInterface) override;
 

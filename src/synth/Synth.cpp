@@ -128,6 +128,7 @@ void CSynth::Reset()
 void CSynth::ResetNoFX()
 {
     m_MidiQueue.Reset();
+    m_pBackplane->m_lNumVoicesInUse = 0; // the next block ends them unheard
     m_u32ResetRequest.fetch_add(1, std::memory_order_release);
 }
 

@@ -408,8 +408,9 @@ TEST_CASE("The song brings a file in where it was told to last")
         { "another file", [&](CPlayer& p) { p.Load(other.m_Ref); }, kSilent },
     };
     for (const TReset& c : aResets)
-        for (const long lFrames : { 480, 0 }) { // until the song goes on
+        for (const auto& [lReset, lFrames] : { std::pair(480, 480), { 480, 0 }, { 0, 480 } }) { // before and after it
             CAPTURE(c.m_acWhat);
+            CAPTURE(lReset);
             CAPTURE(lFrames);
             CPlayer player;
             player.Load(file.m_Ref);
@@ -417,7 +418,7 @@ TEST_CASE("The song brings a file in where it was told to last")
             player.Play(96000);
             player->Reset();
             player.m_Transport.Stop();
-            player.Play(480);
+            player.Play(lReset);
             c.m_Meanwhile(player);
             player.Play(lFrames);
             player.Turn(kPlayerHost, kHostContinuesSong);
@@ -842,16 +843,21 @@ TEST_CASE("Players of a group start in the same block and go to the same places;
 TEST_CASE("Players of a group start together when the button comes between their blocks, however long those are")
 {
     const TTempSoundFile file(Noise(96000, 0.5f));
-    CPlayer a(4096), b(4096);
-    for (CPlayer* p : { &a, &b }) {
-        p->Load(file.m_Ref);
-        p->Turn(kPlayerGroup, 1.0f);
-        p->Play(4096, 4096);
+    for (const bool bReset : { false, true }) { // else they have had blocks before
+        CAPTURE(bReset);
+        CPlayer a(4096), b(4096);
+        for (CPlayer* p : { &a, &b }) {
+            p->Load(file.m_Ref);
+            p->Turn(kPlayerGroup, 1.0f);
+            p->Play(4096, 4096);
+            if (bReset)
+                (*p)->Reset();
+        }
+        a.Play(4096, 4096);
+        a.Turn(kPlayerSwitchStart, 1.0f);
+        CHECK(Peak(b.Play(4096, 4096)) == 0.0f);
+        CHECK(Difference(a.Play(8192, 4096), b.Play(8192, 4096)) == 0.0f);
     }
-    a.Play(4096, 4096);
-    a.Turn(kPlayerSwitchStart, 1.0f);
-    CHECK(Peak(b.Play(4096, 4096)) == 0.0f);
-    CHECK(Difference(a.Play(8192, 4096), b.Play(8192, 4096)) == 0.0f);
 }
 
 TEST_CASE("Letting go of a button keeps nobody of the group waiting")

@@ -29,8 +29,11 @@ CGuitarAmpEngine::CGuitarAmpEngine(float fFs, long lChannels, CBasicFXHost* pHos
 
 void CGuitarAmpEngine::Coefficients(long lParam, float fValue)
 {
-    m_bNewSound |= (lParam == kModel || lParam == kToneStack) && fValue != m_afParams[lParam];
-    m_bReset |= m_bNewSound;
+    if (lParam == kModel || lParam == kToneStack) {
+        m_bJumps = true; // settings bring them, too: in a glide the old drive would meet the new level
+        m_bNewSound |= fValue != m_afParams[lParam];
+        m_bReset |= m_bNewSound;
+    }
     m_afParams[lParam] = fValue;
     m_bChanged = true;
 }
@@ -99,7 +102,7 @@ void CGuitarAmpEngine::MoveKnobs(long lFrames)
     for (size_t i = 0; i < std::size(kGliding); ++i) {
         CGlide& knob = m_aKnobs[i];
         const float fTo = m_afParams[kGliding[i]];
-        if (m_bReset)
+        if (m_bJumps)
             knob.JumpTo(fTo);
         if (!knob.Moves())
             knob.SetLength(long(m_fFs * std::max(0.025f * std::abs(fTo - knob.Value()), 0.01f)));
@@ -173,7 +176,8 @@ void CGuitarAmpEngine::RunEffect(const TProcessInfo& info)
 long CGuitarAmpEngine::OnProcess(TProcessInfo* pInfo)
 {
     constexpr long kPiece = 64;
-    const bool bMoves = !m_bReset && KnobsMove();
+    m_bJumps |= m_bReset;
+    const bool bMoves = !m_bJumps && KnobsMove();
     if (bMoves && pInfo->m_lFrames > kPiece) {
         ProcessPieces(pInfo, kPiece);
         return pInfo->m_lFrames;
@@ -184,16 +188,18 @@ long CGuitarAmpEngine::OnProcess(TProcessInfo* pInfo)
     else if (bMoves)
         VoicePreamp();
     if (m_bReset) {
-        m_Preamp.Reset();
         Springs().Reset();
         m_Effect.Reset();
         m_EffectShare.JumpTo(m_afParams[kEffect] != 0.0f);
+    }
+    if (m_bJumps) {
+        m_Preamp.Reset();
         m_Power.Reset();
         m_FineStructure.Reset();
         m_Output.Reset();
-        m_bNewSound ? m_Start.Begin() : m_Start.Skip();
+        m_bReset && !m_bNewSound ? m_Start.Skip() : m_Start.Begin();
     }
-    m_bChanged = m_bReset = m_bNewSound = false;
+    m_bChanged = m_bReset = m_bJumps = m_bNewSound = false;
 
     m_ProcData.BeginBlock(pInfo->m_lFrames, m_lPosition);
     m_Preamp.Process(m_Start.Inputs(*pInfo, m_lNumInputs), pInfo->m_ppOutputs);

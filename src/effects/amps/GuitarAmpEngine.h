@@ -18,7 +18,7 @@ class CGuitarAmpEngine : public CBasicFX
 {
 public:
     enum EParam : long {
-        kModel, kToneStack,                             // switch at once: set them only while the output is muted
+        kModel, kToneStack,                             // switch at once, with all knobs: set them only in a mute
         kGain, kBass, kMids, kTreble, kPresence, kMaster, // 0 to 10
         kEffect, kEffectType, kEffectDepth,             // on or off, CVibratoTremolo::EModel, 0 to 10
         kReverb, kReverbType, kReverbLevel,             // on or off, menu entry, 0 to 10
@@ -71,7 +71,7 @@ private:
     CSoftStart m_Start;
 
     float m_afParams[kNumParams] = {};
-    bool m_bChanged = true, m_bReset = true, m_bNewSound = false;
+    bool m_bChanged = true, m_bReset = true, m_bNewSound = false, m_bJumps = false;
     const TGuitarAmp* m_pModel;
 };
 }

@@ -81,12 +81,7 @@ tIOConfig const* const* CDaroVazudoShell::GetIOConfigList() const { return s_apt
 long CDaroVazudoShell::GetNumControllers() const { return kNumParams; }
 std::vector<int> CDaroVazudoShell::GetMostImportantParameterIDs() { return { kCharacter }; }
 
-void CDaroVazudoShell::OnReset()
-{
-    if (IsMainThread())
-        CatchUp(); // the model is there from the first block on
-    m_pFX->Reset();
-}
+void CDaroVazudoShell::OnReset() { m_pFX->Reset(); }
 long CDaroVazudoShell::EnableReanalysis(bool b)
 {
     if (C* p = GetController(kReanalyze))

@@ -144,12 +144,7 @@ public:
         m_pFX->SetSplit(CtrlValue(kSplitOn) != 0.0f, CtrlValue(kSplit));
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
-    void OnReset() override
-    {
-        if (IsMainThread())
-            CatchUp();
-        m_pFX->Reset();
-    }
+    void OnReset() override { m_pFX->Reset(); }
 
     void OnCatchUp() override // the audio thread must not make or free models
     {

@@ -50,12 +50,7 @@ public:
             m_pFX->SetOutputGain(GainFromDb(fValue));
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
-    void OnReset() override
-    {
-        if (IsMainThread())
-            CatchUp();
-        m_pFX->Reset();
-    }
+    void OnReset() override { m_pFX->Reset(); }
     void OnCatchUp() override // the audio thread must not make or free models
     {
         if (m_bModelChanged.Exchange(false))

@@ -145,12 +145,7 @@ public:
         m_pFX->SetLevels(GainFromDb(CtrlValue(kLevelIn)), GainFromDb(CtrlValue(kLevelOut)), 0.01f * CtrlValue(kMix));
     }
     void OnExecute(TProcessInfo* pInfo) override { FX().Process(pInfo); }
-    void OnReset() override
-    {
-        if (IsMainThread())
-            CatchUp();
-        FX().Reset();
-    }
+    void OnReset() override { FX().Reset(); }
     void OnCatchUp() override // the audio thread must not make or free models
     {
         if (m_bModelChanged.Exchange(false))

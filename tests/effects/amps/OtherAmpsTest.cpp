@@ -125,22 +125,28 @@ TEST_CASE("Bass Amp Jigsaw: a way that rested begins from silence")
     CHECK(play(0.0f, 20) < 1e-4f);
 }
 
-TEST_CASE("Amplifiers: while the model changes it is never louder than before and after")
+TEST_CASE("Amplifiers: while another model or sound comes it is never louder than before and after")
 {
     const struct
     {
         CPlugInShell* (*m_pNew)();
-        int m_iModel;
-        float m_fFrom, m_fTo;
-    } aCases[] = { { NewInstanceCGuitarAmp2Shell, 11, 12.0f, 1.0f },
-                   { NewInstanceCBassAmp2Shell, 47, 3.0f, 1.0f },
-                   { NewInstanceCBassAmp2Shell, 47, 1.0f, 2.0f },
-                   { NewInstanceCBassAmpShell, 2, 4.0f, 8.0f },
-                   { NewInstanceCBassAmpShell, 2, 6.0f, 1.0f } };
+        std::vector<std::tuple<int, float, float>> m_vTurned; // parameter, before, after
+        bool m_bLoads = false;                                // else somebody turns them
+    } aCases[] = { { NewInstanceCGuitarAmp2Shell, { { 11, 12.0f, 1.0f } } },
+                   { NewInstanceCBassAmp2Shell, { { 47, 3.0f, 1.0f } } },
+                   { NewInstanceCBassAmp2Shell, { { 47, 1.0f, 2.0f } } },
+                   { NewInstanceCBassAmpShell, { { 2, 4.0f, 8.0f } } },
+                   { NewInstanceCBassAmpShell, { { 2, 6.0f, 1.0f } } },
+                   // From much gain and a low level to a clean sound
+                   { NewInstanceCGuitarAmp2Shell, { { 2, 9.0f, 2.0f }, { 8, -20.0f, 0.0f } }, true },
+                   { NewInstanceCGuitarAmpShell, { { 7, 9.0f, 2.0f }, { 13, -20.0f, 0.0f } }, true } };
     for (const auto& c : aCases) {
-        CAPTURE(c.m_iModel);
-        CAPTURE(c.m_fFrom);
+        CAPTURE(&c - aCases);
         CTestPlugIn amp(c.m_pNew(), 0);
+        const auto turn = [&](bool bAfter) {
+            for (auto [i, fBefore, fAfter] : c.m_vTurned)
+                Turn(amp, i, bAfter ? fAfter : fBefore);
+        };
         size_t uFrame = 0;
         const auto play = [&](int iBlocks) {
             float fPeak = 0.0f;
@@ -152,10 +158,15 @@ TEST_CASE("Amplifiers: while the model changes it is never louder than before an
             }
             return fPeak;
         };
-        Turn(amp, c.m_iModel, c.m_fFrom);
+        turn(true);
+        const std::vector<char> vAfter = SettingOf(*amp);
+        turn(false);
         play(60);
         const float fBefore = play(5);
-        Turn(amp, c.m_iModel, c.m_fTo);
+        if (c.m_bLoads)
+            amp->SetSettings(vAfter.data(), long(vAfter.size()), 0, nullptr);
+        else
+            turn(true);
         const float fBetween = play(60), fAfter = play(5);
         CHECK(fBetween < 1.5f * std::max(fBefore, fAfter));
     }

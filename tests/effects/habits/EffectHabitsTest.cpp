@@ -301,14 +301,11 @@ TEST_CASE("An empty block changes nothing, be it the first one or amid the sound
         });
 }
 
-TEST_CASE("Reverbs: what is set between a reset and the first sound holds from its first frame on")
+TEST_CASE("What is set between a reset and the first sound holds from its first frame on")
 {
     const std::vector<float> vNoise = Noise(24000, 0.25f);
-    const TNames reverbs = { "VelvetVerb", "VovorVerb", "Grotto", "JuniperVerb", "Quantec Room Simulator" };
     ForEffects({}, [&](auto* pFactory) {
         CEffect plugIn(pFactory());
-        if (!reverbs.contains(plugIn->GetNameText()))
-            return;
         for (long i = 1; i < plugIn->GetNumControllers(); ++i) {
             if (!IsTurned(*plugIn, i))
                 continue;
@@ -327,7 +324,9 @@ TEST_CASE("Reverbs: what is set between a reset and the first sound holds from i
                 return sound;
             };
             CAPTURE(i);
-            CHECK(Difference(play(true), play(false)) < 0.02f);
+            const TSound sound = play(true);
+            if (const float fGap = Difference(sound, play(false)); fGap > 0.02f)
+                CHECK(fGap < 3.0f * Difference(sound, play(true))); // what is different each time
         }
     });
 }

@@ -241,8 +241,12 @@ TEST_CASE("Reverbs tell how long they sound on, and that a frozen one doesn't en
         plugIn.Run(512);
         CHECK(plugIn->GetRegionGate() >= 5 * 48000);
         CHECK(plugIn->GetRegionGate() < 6 * 48000);
-        plugIn->CtrlSetValue(c.m_iFreeze, 1.0f);
-        plugIn.Run(512);
-        CHECK(plugIn->GetRegionGate() > 1L << 60);
+        for (int i = 0; i < 2; ++i) { // also with the first block after a reset, which lets go of it
+            plugIn->CtrlSetValue(c.m_iFreeze, 1.0f);
+            plugIn.Run(512);
+            CHECK(plugIn->GetRegionGate() > 1L << 60);
+            plugIn->Reset();
+            CHECK(plugIn->CtrlValue(c.m_iFreeze) == 0.0f);
+        }
     }
 }

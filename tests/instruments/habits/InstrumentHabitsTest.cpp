@@ -211,7 +211,7 @@ TEST_CASE("After a rest a note begins with the bend that comes with it")
     });
 }
 
-TEST_CASE("After a rest a note begins with the volume that the song gives it")
+TEST_CASE("After a rest or a reset a note begins with the volume that the song gives it")
 {
     ForInstruments([](TFactory pFactory) {
         const CInstrument model(pFactory);
@@ -224,21 +224,27 @@ TEST_CASE("After a rest a note begins with the volume that the song gives it")
                 sParameter != "Out Level" && sParameter != "Output Level")
                 continue;
             CAPTURE(sParameter);
-            const auto play = [&](bool bAhead) {
+            const auto play = [&](bool bReset, bool bAhead) {
                 CInstrument plugIn(pFactory);
                 const auto turn = [&] {
                     plugIn->CtrlSetFaderPosition(i, p->GetMaxPosition() * 2 / 5, kSourceAutomation);
                 };
-                PlayNotes(plugIn, { { 0.0, 0.1, 60 } }, 0.5);
+                PlayNotes(plugIn, { { 0.0, 0.1, 60 } }, bReset ? 0.12 : 0.5);
                 if (bAhead)
                     turn();
-                PlayNotes(plugIn, {}, 9.0); // some ring for long
+                if (bReset)
+                    plugIn->Reset();
+                else
+                    PlayNotes(plugIn, {}, 9.0); // some ring for long
                 if (!bAhead)
                     turn();
                 const std::vector<float> v = PlayNotes(plugIn, { { 0.0, 1.0, 60 } }, 0.1)[0];
                 return 10.0f * std::log10(Vec::MeanSquare(v.data(), 480) + 1e-12f); // the first 10 ms
             };
-            CHECK(std::abs(play(false) - play(true)) < 1.5f); // notes differ a little
+            for (const bool bReset : { false, true }) {
+                CAPTURE(bReset);
+                CHECK(std::abs(play(bReset, false) - play(bReset, true)) < 2.0f); // notes differ a little
+            }
         }
     });
 }

@@ -16,6 +16,7 @@ public:
         static constexpr tIOConfig const* kList[] = { &kStereo, &kSurround, nullptr };
         return kList;
     }
+    DrvPlugInType GetPlugInType() const override { return kPlugInInstrument; }
     long GetNumControllers() const override { return 318; }
     long GetNumUsedVoices() override { return m_pSynth->GetNumVoicesInUse(); }
     long GetMaxNumUsedVoices(bool b) override { return m_pSynth->GetMaxNumVoicesInUse(b); }

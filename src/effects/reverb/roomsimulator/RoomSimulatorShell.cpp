@@ -61,6 +61,11 @@ void RoomSimulatorShell::OnReset()
 {
     SetParam(kFreeze, 0.0f);
     m_aValues[kFreeze] = 0.0f;
+    OnBegin();
+}
+
+void RoomSimulatorShell::OnBegin() // the song may freeze the room with its first block
+{
     ControllerChange(nullptr);
     m_pChain->Reset();
     m_pInputMeter->Reset();

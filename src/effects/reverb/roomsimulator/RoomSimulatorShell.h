@@ -34,6 +34,7 @@ public:
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override;
+    void OnBegin() override;
     void OnTickleMemory() override;
     long SetControlsForBusUsage() override;
 

@@ -46,6 +46,10 @@ public:
     void OnReset() override
     {
         SetParam(kFreeze, 0.0f);
+        OnBegin();
+    }
+    void OnBegin() override // the song may freeze the room with its first block
+    {
         SetEngine();
         m_pFX->Reset();
     }

@@ -23,7 +23,7 @@ void Waveshaper::reset(float fSampleRate)
     rest();
 }
 
-void Waveshaper::rest() // without the fade that follows a reset
+void Waveshaper::rest()
 {
     m_PreGain.reset();
     m_PostGain.reset();
@@ -46,23 +46,19 @@ void Waveshaper::SetCurve(const Envelope& envelope, bool bBipolar, bool bAtOnce)
         return KeptSample(envelope.getCurveValueAt(float(i) / float(iLast), iHint));
     };
     float* const p = pCurve->m_a;
-    if (bBipolar) {
+    if (bBipolar)
         for (int i = 0; i <= TCurve::kEntries; ++i)
-            p[i] = value(i, TCurve::kEntries);
-        double dOffset = 0.0, dWeights = 0.0;
-        for (int i = 0; i < TCurve::kEntries; ++i) {
-            const double d = 1.0 - std::abs(double(i - kHalf)) / kHalf, dWeight = d * d * d;
-            dOffset += dWeight * double(p[i]);
-            dWeights += dWeight;
-        }
-        for (int i = 0; i <= TCurve::kEntries; ++i)
-            p[i] = 2.0f * (p[i] - float(dOffset / dWeights));
-    } else
+            p[i] = 2.0f * value(i, TCurve::kEntries);
+    else
         for (int i = 0; i <= kHalf; ++i) {
             const float f = value(i, kHalf);
             p[kHalf - i] = -f;
             p[kHalf + i] = f;
         }
+    // Silence lies between the two middle entries. It stays silent: the DC blocker needs a while for an offset
+    const float fSilence = 0.5f * (p[kHalf - 1] + p[kHalf]);
+    for (int i = 0; i <= TCurve::kEntries; ++i)
+        p[i] -= fSilence;
     std::fill(p + TCurve::kEntries + 1, std::end(pCurve->m_a), p[TCurve::kEntries]);
     const std::lock_guard<std::mutex> lock(m_PublishMutex);
     m_Curves.Publish(std::move(pCurve));
@@ -122,12 +118,8 @@ void Waveshaper::process(const TSettings& s, float* pLeft, float* pRight)
         m_fFadeStep = 1.0f / float(std::max(iBlocks, 1) * kQuasarBlock);
     }
     const TCurve* const pCurve = m_Curves.Playing();
-    if (m_bFresh && pCurve) { // the larger the offset that the DC blocker has to remove, the slower the effect fades in
-        constexpr int kMiddle = TCurve::kEntries / 2;
-        const float fOffset = 0.5f * std::abs(pCurve->m_a[kMiddle - 1] + pCurve->m_a[kMiddle]);
-        const float fSeconds = 0.10744f * std::cbrt(s.m_Mix.m_fEnd * s.m_fPostGain * fOffset);
-        m_fWetStep = 1.0f / std::max(fSeconds * m_fSampleRate, 1.0f);
-    }
+    if (m_bFresh && pCurve)
+        m_fWet = 1.0f;
     m_bFresh = false;
     if (!pCurve)
         return;

@@ -30,8 +30,8 @@ public:
 
     // A setting of the preset says whether the curve is bipolar, see SetCurve
     void setEnvelope(const Envelope* pEnvelope, bool bAtOnce) override;
-    // bBipolar: the curve is for inputs from -1 to 1, and its offset around 0 is removed. Else it is for inputs from 0
-    // to 1, and negative ones mirror it.
+    // bBipolar: the curve is for inputs from -1 to 1, and moved so that silence stays silent. Else it is for inputs
+    // from 0 to 1, and negative ones mirror it.
     void SetCurve(const Envelope& envelope, bool bBipolar, bool bAtOnce);
 
 private:
@@ -49,7 +49,7 @@ private:
     // The audio thread's
     bool m_bFresh = true;
     float m_fFade = 0.0f, m_fFadeStep = 0.0f; // to a new curve
-    float m_fWet = 0.0f, m_fWetStep = 0.0f;   // fades in after a reset
+    float m_fWet = 0.0f, m_fWetStep = 0.0f;   // fades in if the first curve comes late
     float m_aLast[2];                         // last sample of the last block, left and right
     BlockGain m_PreGain, m_PostGain;
     RolloffFilter m_PreFilter, m_PostFilter;

@@ -314,3 +314,29 @@ TEST_CASE("Quasar waveshaper: follows its curve, and passes the sound as long as
     CHECK(std::abs(fHigh - fLow - 0.5f) < 0.02f);
     CHECK(std::abs(fHigh - 0.16f) < 0.03f);
 }
+
+TEST_CASE("Quasar waveshaper: the first hit after a reset sounds like any other")
+{
+    Envelope half(2);
+    half.insert(0.0f, { 0.0f, 0.5f });
+    half.insert(0.5f, { 0.5f, 0.5f });
+    half.insert(1.0f, { 0.5f, 0.5f });
+    for (const bool bBipolar : { false, true }) { // bipolar, the curve makes an offset of silence
+        Waveshaper shaper(48000.0f);
+        shaper.SetCurve(half, bBipolar, true);
+        const auto play = [&](float fLevel) {
+            std::vector<float> v(64), vRight;
+            for (size_t i = 0; i < v.size(); ++i)
+                v[i] = fLevel * std::sin(0.1f * float(i));
+            vRight = v;
+            shaper.process(Waveshaper::TSettings(), v.data(), vRight.data());
+            return v;
+        };
+        const std::vector<float> vFirst = play(0.8f);
+        for (int i = 0; i < 2000; ++i)
+            play(0.0f);
+        const std::vector<float> vLater = play(0.8f);
+        for (size_t i = 0; i < vFirst.size(); ++i)
+            CHECK(std::abs(vLater[i] - vFirst[i]) < 1e-3f);
+    }
+}
