@@ -240,6 +240,15 @@ long CPlugInShell::SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<C
     return 0;
 }
 
+static bool HasPlayersPart(CPlugInShell const& shell)
+{
+    for (int i = 1; i < shell.GetNumSavedControllers(); ++i)
+        if (CCTRLController const* const p = shell.GetController(i);
+            p && p->m_uRestrictionMask & CCTRLController::kLoadsPlayersPart)
+            return true;
+    return false;
+}
+
 long CPlugInShell::LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
     const long lHeader = long(sizeof(tSetHeader));
@@ -268,6 +277,8 @@ long CPlugInShell::LoadSetting(void const* pBlob, long lSize, long lFlags, __Kol
         lFlags = 0;
     const uint64_t uOldMask = m_uRestrictionMask;
     const TLoadScope scope = ScopeOf(lFlags, uOldMask);
+    if (scope.m_uMask == CCTRLController::kLoadsPlayersPart && !HasPlayersPart(*this))
+        return CheckCompatibility(header) ? 0 : long(kErrSetting); // everything belongs to the sound, which stays
     m_uRestrictionMask = scope.m_uMask;
     long lStatus = kErrSetting;
     {
@@ -327,16 +338,12 @@ bool CPlugInShell::ReadSetting(tSetHeader const& header, float const* pValues)
         ResetController(i, CCTRLController::kModeReset);
     std::vector<int> vFirst;
     GetSyncCtrlIDs(vFirst);
-    const auto Load = [&](long i) {
-        if (CCTRLController* p = ControllerAt(i))
-            p->SetValue(pValues[i], CCTRLController::kModeLoad);
-    };
     for (int i : vFirst)
         if (i >= 0 && i < lCount)
-            Load(i);
+            LoadValue(i, pValues[i]);
     for (long i = 1; i < lCount; ++i)
         if (std::find(vFirst.begin(), vFirst.end(), int(i)) == vFirst.end())
-            Load(i);
+            LoadValue(i, pValues[i]);
     ControllerChanged();
     return true;
 }

@@ -174,6 +174,7 @@ template <class F> void CLoopPlayerShell::EditMarkers(double dPosition, F&& edit
         return;
     m_pEngine->StopCommand();
     edit(*pFile->m_pMarkers, long(SecondsOf(dPosition) * pFile->m_dFs));
+    SetSettingDirty(true);
     Tell(kMarkersChanged);
 }
 

@@ -195,13 +195,16 @@ template <class F> void CMidiChordTriggerShell::ChangeMemory(F&& change)
     ++m_Shown.m_uVersion;
     m_Changed.Publish(m_Shown);
     m_bMemoryChanged = true;
+    SetSettingDirty(true);
 }
 
 void CMidiChordTriggerShell::TakeLearned()
 {
     if (m_Learned.HasNew())
-        if (TChordMemory const& learned = m_Learned.Latest(); learned.m_uVersion == m_Shown.m_uVersion)
+        if (TChordMemory const& learned = m_Learned.Latest(); learned.m_uVersion == m_Shown.m_uVersion) {
             m_Shown = learned;
+            SetSettingDirty(true);
+        }
 }
 
 void CMidiChordTriggerShell::Act(long lIndex)
@@ -250,8 +253,9 @@ void CMidiChordTriggerShell::OnCatchUp()
         SetParam(kLearn, CtrlValue(kLearn) != 0.0f ? 0.0f : 1.0f);
     if (m_bClearDone.Take())
         SetParam(kClear, 0.0f);
-    if (const int iMode = m_iLearntMode.Exchange(-1); iMode >= 0) {
-        TakeLearned();
+    const int iMode = m_iLearntMode.Exchange(-1);
+    TakeLearned();
+    if (iMode >= 0) {
         SetParam(kLearn, 0.0f);
         if (iMode == 1)
             FitRangeToMemory();

@@ -56,6 +56,7 @@ void CDEPScaleToKeyButtons::UpdateRequest(long lIndex, long lPosition, long, Eve
     CMySet<int> keys = m_Scale.Get().ToKeyNrSet();
     lPosition ? keys.insert(k) : keys.erase(k);
     SetCustom(keys);
+    m_pShell->SetSettingDirty(true); // the keys' own values aren't saved
     ShowKeys();
     const TScaleType type = m_Scale.Get().FindScaleTypeForCustomScale();
     long lEntry;

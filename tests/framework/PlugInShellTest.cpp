@@ -553,7 +553,7 @@ TEST_CASE("Of the settings that wait for the set-up only those are loaded that l
     auto pShell = std::make_unique<CTestShell>();
     int iLoads = 0;
     pShell->m_fnLoad = [&] { ++iLoads; };
-    constexpr long kWhole = 0, kPart = 64;
+    constexpr long kWhole = 0, kPart = VXDSPPlugIn::kLoadSound;
     for (long lFlags : { kWhole, kPart, kWhole, kPart })
         CHECK(pShell->SetSettings(vSetting.data(), long(vSetting.size()), lFlags, nullptr) == 0);
     CTestPlugIn run(pShell.release());

@@ -1418,8 +1418,10 @@ TEST_CASE("Another file comes with its own markers, a copy of the same one keeps
         player->Notify(lCode, data);
     };
     mark(CLoopPlayerShell::kNewsAddMarker, "Coda");
+    player.Save();
     player.m_FileHost.TakeReports();
     mark(CLoopPlayerShell::kNewsRenameMarker, "End"); // as many as before: the host hears all the same
+    CHECK(player->IsSettingDirty());
     const std::string sReports = player.m_FileHost.TakeReports();
     CHECK(sReports.find("38:11") != std::string::npos);
     CHECK(sReports.find("38:2") != std::string::npos);

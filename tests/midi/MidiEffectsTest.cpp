@@ -949,6 +949,38 @@ TEST_CASE("Transposer: a change strikes again what goes on, not what ends there"
     CHECK(legato.Play() == "-62 ");
 }
 
+TEST_CASE("Transposer, Chord Trigger: what is saved in a way of its own is a change to save, too")
+{
+    constexpr int kScale = 5, kFirstKey = 6, kClear = 6, kClearAll = 7;
+    TMidiEffect transposer(NewInstanceCMidiTransposerShell()), trigger(NewInstanceCMidiChordTriggerShell());
+    transposer.Set(kScale, 0.0f); // the user's
+    const auto press = [](TMidiEffect& effect, int iButton) {
+        SettingOf(*effect);
+        CHECK_FALSE(effect->IsSettingDirty());
+        effect.Set(iButton, effect->CtrlValue(iButton) != 0.0f ? 0.0f : 1.0f);
+        return effect->IsSettingDirty();
+    };
+    for (int iKey : { 1, 6 })
+        CHECK(press(transposer, kFirstKey + iKey));
+    for (int iButton : { kClear, kClearAll })
+        CHECK(press(trigger, iButton));
+
+    // Of several chords, each one
+    constexpr int kMulti = 1, kLearn = 5;
+    trigger.Set(kMulti, 1.0f);
+    trigger.Set(kLearn, 1.0f);
+    for (int iKey : { 40, 60 }) { // the key, its chord
+        trigger.Play();
+        SettingOf(*trigger);
+        trigger.Key(iKey);
+        trigger.Play();
+        trigger.Key(iKey, false);
+        trigger.Play();
+        trigger->Idle();
+        CHECK(trigger->IsSettingDirty());
+    }
+}
+
 TEST_CASE("Monitor: each wheel moves its own display, also after loading")
 {
     constexpr int kModWheel = 2;

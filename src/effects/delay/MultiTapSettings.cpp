@@ -7,6 +7,13 @@ using C = CCTRLController;
 using namespace MultiTap;
 
 static constexpr uint32_t kInfoTag = 0x496E666F, kFirstTapTag = 0x54617041; // 'Info', 'TapA'
+// What the record about the places says of those in surround. A radius is an amount between equal layouts, a diversity
+// from mono and stereo; older settings don't say which.
+enum ESurroundPlaces : uint32_t { kNoPlaces, kSomePlaces, kPlacesByAmount, kPlacesByDiversity };
+static ESurroundPlaces PlacesOf(CPlugInShell const& shell)
+{
+    return shell.NumInputChannels() > 2 ? kPlacesByAmount : kPlacesByDiversity;
+}
 static constexpr long kGlobals = kLegacyLevels - kSync + 1, kTapValues = kPitchOn;
 
 CStoredSetting CMultiTapDelayShell::MakeSetting()
@@ -15,9 +22,9 @@ CStoredSetting CMultiTapDelayShell::MakeSetting()
     for (int i = 0; i < kGlobals; ++i)
         setting.Set(i, CtrlValue(kSync + i));
     setting.AddRecord(kInfoTag);
-    for (bool b : { bool(m_Pans.m_bStereoEdited), bool(m_Pans.m_bSurroundEdited), m_Pans.m_bStereoValid,
-                    m_Pans.m_bSurroundValid })
+    for (bool b : { bool(m_Pans.m_bStereoEdited), bool(m_Pans.m_bSurroundEdited), m_Pans.m_bStereoValid })
         setting.AddInt32(b);
+    setting.AddInt32(!m_Pans.m_bSurroundValid ? kNoPlaces : IsSurround() ? PlacesOf(*this) : kSomePlaces);
     for (long t = 0; t < kTaps; ++t) {
         if (Position(Index(t, kUse)) <= 0)
             continue;
@@ -99,12 +106,16 @@ bool CMultiTapDelayShell::OnSetSettings(void const* pBlob, long lSize, long lFla
     if (bHasTaps)
         ReadRecord(records, kInfoTag, auPans);
     m_Pans = { auPans[0] != 0, auPans[1] != 0, auPans[2] != 0, auPans[3] != 0 };
-    const bool bStereo = IsSurround() || m_Pans.m_bStereoValid, bSurround = !IsSurround() || m_Pans.m_bSurroundValid;
+    const bool bStereo = IsSurround() || m_Pans.m_bStereoValid, bSurround = !IsSurround() || m_Pans.m_bSurroundValid,
+               bOtherRadius = IsSurround() && auPans[3] > kSomePlaces && auPans[3] != PlacesOf(*this);
     for (long t = 0; t < kTaps; ++t) {
         float afValues[kTapValues];
         const long lValues = bHasTaps ? ReadRecord(records, kFirstTapTag + uint32_t(t), afValues) : -1;
-        if (lValues >= 0)
+        if (lValues >= 0) {
             LoadTap(t, afValues, lValues, bStereo, bSurround);
+            if (bOtherRadius)
+                SetToDefault(Index(t, kRadius), C::kModeLoad);
+        }
         SetPosition(Index(t, kUse), lValues >= 0, C::kModeLoad);
     }
     m_Pans.m_bStereoValid = m_Pans.m_bStereoValid || !bStereo;

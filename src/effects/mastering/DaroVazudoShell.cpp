@@ -279,6 +279,7 @@ void CDaroVazudoShell::TakeAnalysis()
         return;
     SetParam(kWidth, Engine().GetResult()->m_Findings.m_fWidth);
     m_bAnalysed = true;
+    SetSettingDirty(true);
 }
 
 // A bounce waits for the analysis, so that it doesn't begin with the original. The main thread may idle and save

@@ -54,6 +54,7 @@ public:
     }
     long GetNumControllers() const override { return kNumParams; }
     long GetNumSavedControllers() const override { return 5; }
+    CStoredSetting MakeSetting() override { return PlainSetting(CStoredSetting::kMissing); }
     std::vector<int> GetMostImportantParameterIDs() override { return { kTarget }; }
     long GetNumEditors() const override
     {

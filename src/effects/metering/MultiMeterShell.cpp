@@ -141,6 +141,7 @@ public:
     void OnReset() override;
 
     void TimedIdle() override;
+    CStoredSetting MakeSetting() override { return PlainSetting(CStoredSetting::kMissing); }
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void const* OnGetProperty(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override
@@ -507,10 +508,31 @@ void CMultiMeterShell::TimedIdle()
         Show(kCorrelation, double(m_pCorrelation->Pair(0).GetCorrelation()));
 }
 
+// Older settings hold 0 for what their layout lacked, but the goniometer's decay (from stereo on) and the balance's
+// hold time (in surround) are never 0. The oldest end before that time: there, a channel that is on means surround.
+static void MarkMissing(CStoredSetting& setting)
+{
+    const auto mark = [&](std::span<TParamRow const> rows) {
+        for (TParamRow const& row : rows)
+            setting.Set(row.m_iIndex, CStoredSetting::kMissing);
+    };
+    if (setting.Get(kGonioDecay) == 0.0f)
+        mark(kFromStereoOn);
+    bool bSurround = setting.Get(kBalanceHoldTime, 0.0f) != 0.0f;
+    for (int i = kFirstChannel; i < kTruePeak; ++i)
+        bSurround |= setting.Get(i) != 0.0f;
+    if (bSurround)
+        return;
+    for (int i = kFirstChannel; i < kTruePeak; ++i)
+        setting.Set(i, CStoredSetting::kMissing);
+    mark(kSurroundOnly);
+    mark(kTargets);
+}
+
 // Older settings lack the separate holds, which then follow that of the levels
 bool CMultiMeterShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    const CStoredSetting setting(pBlob, lSize);
+    CStoredSetting setting(pBlob, lSize);
     if (!CheckCompatibility(setting.Header()))
         return false;
     bool bApplied = true;
@@ -519,7 +541,8 @@ bool CMultiMeterShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
             SetParam(i, setting.Get(i + 1), C::kModeLoad);
         ControllerChanged();
     } else {
-        bApplied = CMeterShell::OnSetSettings(pBlob, lSize, lFlags);
+        MarkMissing(setting);
+        bApplied = CMeterShell::OnSetSettings(setting.Data(), setting.Size(), lFlags);
     }
     if (bApplied && setting.Count() < 30) {
         for (int i : { kAnalyzerHold, kGonioHold, kBalanceHold })

@@ -221,16 +221,16 @@ bool CSurroundPanShell::OnSetSettings(void const* pBlob, long lSize, long lFlags
 {
     CStoredSetting setting(pBlob, lSize);
     const long lStored = setting.Count();
-    bool bNoDiversity = false;
-    for (int i = 1; i < std::min(lStored, long(kNumParams)); ++i)
-        if (setting.Get(i) == CStoredSetting::kMissing && GetController(i)) {
-            setting.Set(i, GetController(i)->GetPresetValue());
-            bNoDiversity |= i == kDiversity;
-        }
+    // A balancer has neither diversity nor separations: its older settings hold 0 there
+    bool bLacksThem = true;
+    for (int i = kDiversity; i <= kSeparationDepth; ++i)
+        bLacksThem &= setting.Get(i, 0.0f) == 0.0f;
+    const bool bOfBalancer = setting.Get(kDiversity, 0.0f) == CStoredSetting::kMissing || (m_bBalancer && bLacksThem);
+    if (bOfBalancer != m_bBalancer)
+        for (int i : { kRadius, kLFELevel }) // these mean something else there
+            setting.Set(i, CStoredSetting::kMissing);
     if (!CPlugInShell::OnSetSettings(setting.Data(), setting.Size(), lFlags))
         return false;
-    if (bNoDiversity) // the stored radius was a balancer's amount, which the rule between radius and diversity replaces
-        ResetControllerToDefaultValue(kDiversity);
     if (lStored > kSeparation || !GetController(kSeparation))
         return true;
     bool bOn = false;

@@ -114,6 +114,7 @@ void CMidiArpeggiatorShell::SetUserGroove(TArpGroove groove, std::string sUUID)
     m_sUserGrooveUUID = std::move(sUUID);
     m_NextGrid.Publish(StepsOf(m_vUserGroove));
     ControllerChanged();
+    SetSettingDirty(true);
 }
 
 void CMidiArpeggiatorShell::SetUserGroove(__KolxDictionary const* pGroove)

@@ -287,6 +287,21 @@ TEST_CASE("Multi-tap settings: whole, between stereo and surround, older and bro
     CHECK(other.Value(Index(0, kSpread)) == -50.0f);
     CHECK(other.Value(Index(1, kUse)) == 0.0f);
 
+    // From stereo a tap's radius is a diversity, from surround an amount
+    CJigsaw around(lSurround + 1, { 100.0f });
+    REQUIRE(around->NumInputChannels() > 2);
+    turned.Turn(Index(0, kRadius), 60.0f);
+    around.Turn(Index(0, kRadius), 20.0f);
+    const std::vector<char> vTurned = turned.Setting(), vAround = around.Setting();
+    const auto radius = [](CJigsaw& to, std::vector<char> const& vSetting) {
+        CHECK(to.Load(vSetting));
+        return to.Value(Index(0, kRadius));
+    };
+    CHECK(radius(turned, vAround) == 70.0f);
+    CHECK(radius(turned, vTurned) == 60.0f);
+    CHECK(radius(around, vTurned) == 0.0f);
+    CHECK(radius(around, vAround) == 20.0f);
+
     // Older ones end before the level mode, which then is the old one
     CHECK(surround.Load(Setting(*surround, std::vector<float>(13))));
     CHECK(surround.Value(kLegacyLevels) == 1.0f);

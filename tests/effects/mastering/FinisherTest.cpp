@@ -151,6 +151,15 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
     hurried.m_pPlugIn->Idle();
     CHECK(hurried.Setting() == vSetting);
 
+    // What it hears when it listens again is to be saved
+    finisher.Setting();
+    finisher.m_pPlugIn->GetController(kReanalyze)->SetValue(1.0f);
+    for (int i = 0; i < 1000 && !finisher.m_pPlugIn->IsSettingDirty(); ++i) {
+        finisher.m_pPlugIn->Idle();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    CHECK(finisher.m_pPlugIn->IsSettingDirty());
+
     // A setting that comes during an analysis holds
     finisher.m_pPlugIn->GetController(kReanalyze)->SetValue(1.0f);
     finisher.m_pPlugIn->Idle();

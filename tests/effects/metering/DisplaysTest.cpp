@@ -14,6 +14,7 @@
 enum : int { kGonioPair = 11, kCorrelation = 13, kTruePeak = 23, kLevelMode };
 
 CPlugInShell* NewInstanceCMultiMeterShell();
+CPlugInShell* NewInstanceCPeakRMSMeterShell();
 
 // Plays a sound through an effect in blocks; channels beyond the sound's repeat its last one
 static void Play(CBasicFX& fx, const TSound& sound, long lBlock = 256)
@@ -173,4 +174,33 @@ TEST_CASE("The combined meter answers its editor")
     auto const* const pPairs = KolxCast<__KolxDictionary>(plugIn->GetProperty(MakePropertyID(1001)));
     REQUIRE(pPairs);
     CHECK(plugIn->GetProperty(MakePropertyID(1000)) == nullptr);
+}
+
+TEST_CASE("Meters: settings of smaller layouts leave what those lacked as it begins")
+{
+    const struct { char m_aFrom[24]; CPlugInShell* (*m_pNew)(); long m_lLayout; bool m_bOld; } aCases[] = {
+        { "mono",             NewInstanceCMultiMeterShell,   0, false },
+        { "quad",             NewInstanceCMultiMeterShell,   3, false },
+        { "mono, older",      NewInstanceCMultiMeterShell,   0, true },
+        { "stereo, older",    NewInstanceCMultiMeterShell,   1, true },
+        { "stereo, levels",   NewInstanceCPeakRMSMeterShell, 1, false },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aFrom);
+        CTestPlugIn small(c.m_pNew(), c.m_lLayout), surround(c.m_pNew(), 4), fresh(c.m_pNew(), 4); // 5.1
+        const std::vector<char> vSmall = SettingOf(*small);
+        CStoredSetting setting(vSmall.data(), long(vSmall.size()));
+        for (long i = 1; i < setting.Count() && c.m_bOld; ++i)
+            setting.Set(i, small->CtrlValue(i));
+        REQUIRE(surround->SetSettings(setting.Data(), setting.Size(), 0, nullptr) == 0);
+        CHECK(SettingOf(*surround) == SettingOf(*fresh));
+    }
+
+    // In 7.1, which has all channels, they may all be off
+    CTestPlugIn off(NewInstanceCMultiMeterShell(), 6);
+    for (int i = 15; i < kTruePeak; ++i)
+        off->CtrlSetValue(i, 0.0f);
+    const std::vector<char> vOff = SettingOf(*off);
+    REQUIRE(off->SetSettings(vOff.data(), long(vOff.size()), 0, nullptr) == 0);
+    CHECK(SettingOf(*off) == vOff);
 }

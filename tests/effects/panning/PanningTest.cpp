@@ -1,3 +1,4 @@
+#include "../OldSetting.h"
 #include "Sound.h"
 #include "effects/panning/SpatialPanning.h"
 #include "framework/TestHost.h"
@@ -137,6 +138,18 @@ TEST_CASE("Surround Panner: what the other layout lacked keeps its preset")
         CHECK(panner->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
         CHECK(panner->CtrlValue(kRadius) == doctest::Approx(lInput ? 0.7f : 0.3f));
         CHECK(panner->CtrlValue(kDiversity) == doctest::Approx(lInput ? 0.3f : 0.7f));
+        CHECK(panner->CtrlValue(kLFELevel) == panner->GetController(kLFELevel)->GetPresetValue());
+        panner->CtrlSetValue(kRadius, 1.0f); // the diversity is 0 then, as in older settings of a balancer
+        v = SettingOf(*panner);
+        balancer->CtrlSetValue(kAngle, 30.0f);
+        CHECK(balancer->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+        for (int i : { kRadius, kAngle, kLFELevel })
+            CHECK(balancer->CtrlValue(i) == 0.0f);
+        std::vector<float> vOld(12); // 0 stands for what it lacks
+        vOld[kRadius] = 0.5f;
+        v = Setting(*balancer, vOld);
+        CHECK(balancer->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+        CHECK(balancer->CtrlValue(kRadius) == 0.5f);
     }
 }
 

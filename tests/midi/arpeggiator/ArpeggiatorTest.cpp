@@ -728,6 +728,26 @@ TEST_CASE("A pattern of one's own comes back as it was left, and what is automat
     CHECK(arp->CtrlValue(kGridControl) == 0.0f);
 }
 
+TEST_CASE("Each pattern that is drawn or captured is a change to save")
+{
+    const KolxReleaseScope scope;
+    TArpeggiator arp({ { kGridControl, 1.0f }, { kLatch, 1.0f } });
+    const auto draw = [&] {
+        arp->SetProperty(MakePropertyID(CMidiArpeggiatorShell::kPropPattern), MakeGrooveDict(TArpGroove(8), 8).Get());
+    };
+    draw();
+    arp.Chord({ 60, 64 });
+    arp.Steps(4);
+    for (int i = 0; i < 4; ++i) {
+        const std::vector<char> vSetting = SettingOf(*arp);
+        CHECK_FALSE(arp->IsSettingDirty());
+        i % 2 ? draw() : arp.Press(kCapture);
+        CHECK(arp->IsSettingDirty());
+        REQUIRE(arp->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+        CHECK_FALSE(arp->IsSettingDirty());
+    }
+}
+
 TEST_CASE("A file of patterns that can't be read isn't lost when one is saved")
 {
     const TFolder folder;

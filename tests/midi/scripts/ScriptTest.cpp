@@ -981,6 +981,12 @@ TEST_CASE("Settings keep the script, its values, what was typed and whether the 
         CHECK(SettingOf(*run) == v);
     }
 
+    // A script is no player's part
+    CScripted other;
+    const std::vector<char> vOther = SettingOf(*other);
+    REQUIRE(saved->SetSettings(vOther.data(), long(vOther.size()), CPlugInShell::kLoadPlayersPart, nullptr) == 0);
+    CHECK(SettingOf(*saved) == v);
+
     // As long as nobody opens the editor, too
     saved.m_Host2.m_pLastWindow->Close();
     v = SettingOf(*saved);

@@ -231,7 +231,10 @@ void CMatchEQShell::ControlChange(long lIndex)
             static_cast<CCTRLMenu*>(GetController(kMatchChannel))
                 ->EnableValue(float(c), fValue == 0.0f || !m_abIsLFE[c], true, false);
         break;
-    case kMatchAction: m_bActionsChanged = true; break;
+    case kMatchAction:
+        m_bActionsChanged = true;
+        SetSettingDirty(true); // what it learns is saved
+        break;
     case kMatchModifyOffset:
         SetParam(kMatchModifyQ, 0.0f);
         SetParam(kMatchModifyGain, fValue);
@@ -311,6 +314,7 @@ void CMatchEQShell::ActOnSpectrum(long lSpectrum, long lAction)
     case kSpectrumClear:
         m_pFX->ClearSpecData(lSpectrum);
         m_pFX->UpdateCoeffAndCaches();
+        SetSettingDirty(true);
         break;
     case kSpectrumCopy:
         if (auto pSpectrum = m_pFX->GetSpecData(lSpectrum, false))
@@ -320,11 +324,14 @@ void CMatchEQShell::ActOnSpectrum(long lSpectrum, long lAction)
         if (pClipboard) {
             m_pFX->SetSpecData(lSpectrum, *pClipboard);
             m_pFX->UpdateCoeffAndCaches();
+            SetSettingDirty(true);
         }
         break;
     case kSpectrumFromSetting:
-        if (SpectrumFromSetting(lSpectrum))
+        if (SpectrumFromSetting(lSpectrum)) {
             CtrlSetValue(kMatchView, float(lSpectrum + kViewReference));
+            SetSettingDirty(true);
+        }
         break;
     case kSpectrumFromSound:
         if (!m_bMustSuppressDialogs &&
@@ -340,9 +347,10 @@ void CMatchEQShell::OnIdle()
         m_bCanPaste = bCanPaste;
         m_bActionsChanged = true;
     }
-    if (m_pFX->DoIdleTasks()) {
+    if (m_pFX->DoIdleTasks()) { // a file has been read
         TellProperty(kReferenceProgress);
         TellProperty(kCurrentProgress);
+        SetSettingDirty(true);
     }
     if (m_bReadsFile && !m_pFX->IsReadingFile()) {
         m_bReadsFile = false;

@@ -248,3 +248,40 @@ TEST_CASE("Match EQ: the editor's grids, files and the clipboard")
     other.Set(kMatchReferenceActions, kSpectrumPaste);
     CHECK(other.Curve(1003, 1) == eq.Curve(1004, 1));
 }
+
+TEST_CASE("Match EQ: whatever changes a spectrum is a change to save")
+{
+    const KolxReleaseScope scope;
+    CPlayedMatchEQ eq;
+    eq.Learn();
+    eq.Set(kMatchView, kViewCurrent); // where learning leads
+    const auto Changes = [&](auto change) { // and saves it
+        const std::vector<char> vBefore = eq.Settings();
+        eq->Idle();
+        CHECK_FALSE(eq->IsSettingDirty());
+        change();
+        const bool bDirty = eq->IsSettingDirty();
+        CHECK(bDirty == (eq.Settings() != vBefore));
+        return bDirty;
+    };
+    CHECK(Changes([&] {
+        eq.Set(kMatchLearnCurrent, 1);
+        eq.Play(200);
+        eq.Set(kMatchLearnCurrent, 0);
+    }));
+    CHECK_FALSE(Changes([&] { eq.Set(kMatchCurrentActions, kSpectrumCopy); }));
+    CHECK(Changes([&] { eq.Set(kMatchReferenceActions, kSpectrumPaste); }));
+    CHECK(Changes([&] { eq.Set(kMatchReferenceActions, kSpectrumClear); }));
+    const CNoiseFile file(2, 50000);
+    CHECK(Changes([&] {
+        eq->SetProperty(MakePropertyID(1012), KolxAdopt(KolxStringCreate("file://" + file.m_sPath)).Get());
+        SettingOf(*eq); // saved before the file has been read
+        for (int i = 0; i < 2000 && eq->GetPendingTaskProgress() < 0.0f; ++i) {
+            eq->Idle();
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+    }));
+    CHECK(eq.Load(eq.Settings()));
+    eq->Idle();
+    CHECK_FALSE(eq->IsSettingDirty());
+}
