@@ -314,6 +314,8 @@ void CLoopPlayerShell::OnIdle()
         Tell(kTransportChanged);
     if (!engine.isPlaying())
         UpdateTimeFaders();
+    if (std::exchange(m_lShownNumerator, Numerator()) != Numerator()) // also with the song
+        Tell(kTimeSignatureChanged);
     if (m_bFileChanged.Take()) {
         Tell(kFileChanged);
         Tell(kMarkersChanged);

@@ -90,7 +90,10 @@ public:
     {
         return isUsingBeats() ? m_pEngine->BeatsToSeconds(dPosition) : dPosition;
     }
-    long Numerator() const { return std::max(long(CtrlValue(kPlayerNumerator)), 1L); }
+    long Numerator() const // of the bars in which positions are shown
+    {
+        return m_pEngine->BeatsPerBar(long(CtrlValue(kPlayerNumerator)), long(CtrlValue(kPlayerDenominator)));
+    }
     int MeasureAt(double dBeat) const { return int(dBeat + kRounded) / int(Numerator()); }
     TRegion MarkerRegion(double dPosition, bool bBeats) const; // the whole file without markers
     TRegion ShownRegion(double dPosition, bool bBeats) const { return MarkerRegion(dPosition + kRounded, bBeats); }
@@ -206,6 +209,7 @@ private:
     TShared<bool> m_bRefreshEditor{ false }, m_bRedraw{ false }, m_bFileChanged{ false }, m_bPitchWanted{ false };
     eLooperTransportMode m_eLastMode = kLooperStopped;
     float m_fLastDrawn = 0.0f;
+    long m_lShownNumerator = 4;
     bool m_bMarkersDisabled = false;
 
     // Steps from marker to marker

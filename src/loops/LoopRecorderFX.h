@@ -31,7 +31,7 @@ class CLoopRecorderFX final : public CLoopBaseFX
 {
 public:
     enum eWhenTransportStartsMode : int32_t { kDoNothing = 0, kClear = 1, kClearAndRecord = 2, kRecord = 3, kPlay = 4 };
-    static constexpr long kMaxBeats = 128, kMaxSeconds = 128;
+    static constexpr long kMaxSeconds = 128;
 
     CLoopRecorderFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost);
 
@@ -93,7 +93,7 @@ public:
         return isPlaying() && m_lShownCycle > 0 ? double(m_lShownPosition) / double(m_lShownCycle) : 0.0;
     }
     double PlaybackPositionInBeats() const { return PlaybackPositionAsFraction() * double(looperLength()); }
-    long BeatsPerBar(long lNumerator, long lDenominator) const; // with that metre as the chosen one
+    using CLoopTimeHelpers::BeatsPerBar;
     // Pairs of largest and smallest sample; silence becomes a thin line
     void GetWaveformArrayWithSeconds(float fStart, float fEnd, int iPoints, float* pPairs) const;
     void SuspendDrawing() { m_bDrawBlank = true; } // draws silence until the clear that is on its way

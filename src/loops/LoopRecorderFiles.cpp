@@ -148,7 +148,7 @@ int CLoopRecorderFX::ImportFile(CFileRef const& file, bool bOfSetting)
     const double dSeconds = double(info.m_llFrames) / double(info.m_uSampleRate);
     double dBeats = 0.0;
     if (bTagged)
-        dBeats = 0.5 * double(info.m_fBeats);
+        dBeats = 0.125 * double(info.m_fBeats) * double(info.m_uBeatValue); // as the recorder has counted them
     else if (info.m_dTempo > 0.0)
         dBeats = std::floor(double(float(dSeconds / 60.0 * info.m_dTempo)) * 8.0 + 0.5) / 8.0;
     // Slow songs make long loops: what was recorded in one has to come back

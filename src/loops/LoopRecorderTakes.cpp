@@ -2,7 +2,6 @@
 #include "loops/LoopRecorderFX.h"
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 inline namespace vxdsp {
 
@@ -15,16 +14,6 @@ double CLoopRecorderFX::FramesPerBeat() const
 double CLoopRecorderFX::TempoOf(long lBeats, double dFrames) const
 {
     return double(lBeats) * 4.0 / double(m_lDenominator) * 60.0 * double(m_fFs) / dFrames;
-}
-
-// Bars are the song's, because takes begin with these, unless the user has chosen a metre other than 4/4. If a bar has
-// no whole number of beats, several bars count as one.
-long CLoopRecorderFX::BeatsPerBar(long lNumerator, long lDenominator) const
-{
-    if (lNumerator != 4 || lDenominator != 4)
-        return lNumerator;
-    const long lBar = 4 * m_lHostNumerator;
-    return std::clamp(lBar / std::gcd(lBar, m_lHostDenominator.Get()), 1L, kMaxBeats);
 }
 
 // Frames from one start of the loop to the next. A loop that fits the song takes its length from the song: whole frames

@@ -2,6 +2,7 @@
 #include "platform/MusicalContext.h"
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 inline namespace vxdsp {
 
@@ -44,6 +45,14 @@ void CLoopTimeHelpers::TimeRefresh(long lPosition, long lFrames)
     }
     if (dTempo != dOldTempo)
         HostTempoDidChange(float(dOldTempo), float(dTempo));
+}
+
+long CLoopTimeHelpers::BeatsPerBar(long lChosenNumerator, long lChosenDenominator) const
+{
+    if (lChosenNumerator != 4 || lChosenDenominator != 4)
+        return lChosenNumerator;
+    const long lBar = 4 * m_lHostNumerator;
+    return std::clamp(lBar / std::gcd(lBar, m_lHostDenominator.Get()), 1L, kMaxBeats);
 }
 
 // With half a frame of room on either side, a point between two blocks belongs to exactly one of them. One that lies

@@ -9,6 +9,8 @@ inline namespace vxdsp {
 class CLoopTimeHelpers
 {
 public:
+    static constexpr long kMaxBeats = 128; // of a recorded loop, and so of a bar
+
     explicit CLoopTimeHelpers(float fFs) : m_fSampleRate(fFs), m_dSamplesPerBeat(0.5 * double(fFs)) {}
     virtual ~CLoopTimeHelpers() = default;
 
@@ -34,6 +36,10 @@ public:
     {
         return QuartersToBeatsHost(dQuarters) / double(m_lHostNumerator);
     }
+
+    // Bars are the song's, unless the user has chosen a metre other than 4/4. If a bar has no whole number of quarters,
+    // several bars count as one.
+    long BeatsPerBar(long lChosenNumerator, long lChosenDenominator) const;
 
     // The file, in beats of its own metre. One that doesn't know its beats (0) counts one for every two seconds.
     void SetFileInformation(double dBeats, long lFrames, float fFs);

@@ -427,6 +427,15 @@ void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
     const int iRemote = int(CtrlValue(kLearnRemote));
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
         const bool bOn = IsNoteOn(event);
+        const auto press = [&](TTrigger const& trigger) {
+            TEvent pressure = event;
+            for (int i : trigger.m_Notes) {
+                pressure.SetData1(i);
+                out.In(pressure, false);
+            }
+        };
+        if (IsKeyPressure(event) && m_Triggers.Press(event, press))
+            continue;
         if (!bOn && !IsNoteOff(event)) {
             for (TTrigger& trigger : m_Triggers)
                 trigger.m_bSilenced |= IsPanic(event) && event.Channel() == (trigger.m_uStatus & 0x0F);

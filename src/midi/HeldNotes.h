@@ -71,6 +71,17 @@ public:
         event.articulation = note.m_uArticulation;
         return true;
     }
+    // Pressure on a key is for all notes that the key has started. False: there are none.
+    template <class F> bool Press(CMidiEvent<ZeroExtension> const& pressure, F&& use) const
+    {
+        bool bHeld = false;
+        for (T const& n : *this)
+            if (n.IsSameKey(pressure) && n.DifferenceFrom(pressure) < 2) {
+                use(n);
+                bHeld = true;
+            }
+        return bHeld;
+    }
     void NoteReset() // whatever is held sounds on
     {
         for (T& n : *this)
@@ -102,6 +113,7 @@ inline bool IsNoteOff(CMidiEvent<ZeroExtension> const& event)
 {
     return event.Kind() == 0x80 || (event.Kind() == 0x90 && event.GetData2() == 0);
 }
+inline bool IsKeyPressure(CMidiEvent<ZeroExtension> const& event) { return event.Kind() == 0xA0; }
 inline bool IsAllSoundOff(CMidiEvent<ZeroExtension> const& event)
 {
     return event.Kind() == 0xB0 && event.GetData1() == kCCAllSoundOff;

@@ -236,6 +236,13 @@ void CMidiModifierShell::NoteOff(TEvent event, CMidiEventQueue& out)
 
 void CMidiModifierShell::Other(TEvent event, CMidiEventQueue& out)
 {
+    const auto press = [&](TSentNote const& note) {
+        TEvent pressure = event;
+        pressure.SetData1(note.m_iSent);
+        out.In(pressure, false);
+    };
+    if (IsKeyPressure(event) && m_Held.Press(event, press))
+        return;
     int iValue;
     if (!m_bActive || !Matches(event, iValue)) {
         out.In(event, false);

@@ -205,6 +205,12 @@ void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
             }
             if (!IsNote(event.GetData1()))
                 continue;
+        } else if (bActive && IsKeyPressure(event)) {
+            int iSent = Move(event.GetData1());
+            m_Held.Press(event, [&](TNote const& note) { iSent = note.m_iSent; });
+            if (!IsNote(iSent))
+                continue;
+            event.SetData1(iSent);
         } else if (IsPanic(event)) { // what it silences isn't struck again
             m_Held.LetGo(event, [](auto&) {});
         }

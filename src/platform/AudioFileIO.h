@@ -22,7 +22,8 @@ struct AudioFileInfo
     bool m_bSwapped = false, m_bCompressed = false;
 
     int m_iTransientMarks = 0;
-    float m_fBeats = 0.0f;     // twice the number of beats; 0: not known
+    float m_fBeats = 0.0f;     // twice the number of quarters; 0: not known
+    uint16_t m_uBeatValue = 4; // of the beats that the file counts: 8 for eighths
     int m_iTags = 0;           // 1: the file says how many beats it has
     bool m_bNoStretch = false; // the file says that it is no loop; it may still have a tempo
     double m_dTempo = 0.0;     // beats per minute; 0: not known

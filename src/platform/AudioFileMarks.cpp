@@ -2,6 +2,7 @@
 #include "platform/AudioFileMarks.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <map>
 #include <type_traits>
@@ -190,7 +191,9 @@ void ReadAudioFileInfo(CFileIO const& io, TAudioContainer const& file, AudioFile
     // The chunk has the same byte order in all files
     if (const CBody tags(io, file, FourCC("basc")); tags.Size() >= 12) {
         info.m_iTags = 1;
-        info.m_fBeats = 2.0f * float(tags.Get(4, 4, true));
+        const auto uValue = uint16_t(tags.Get(14, 2, true));
+        info.m_uBeatValue = std::has_single_bit(uValue) ? uValue : 4;
+        info.m_fBeats = 8.0f * float(tags.Get(4, 4, true)) / float(info.m_uBeatValue);
         info.m_bNoStretch = tags.Get(0, 4, true) == 0;
     }
 }

@@ -14,26 +14,27 @@ static std::mutex s_Mutex;
 
 std::shared_ptr<const CMappedFile> CMappedFile::Open(std::string const& sPath)
 {
-    static TForever<std::map<std::string, std::weak_ptr<const CMappedFile>>> s_Open;
+    using TFile = std::pair<dev_t, ino_t>; // a new file may have taken over the path
+    static TForever<std::map<TFile, std::weak_ptr<const CMappedFile>>> s_Open;
     const std::lock_guard lock(s_Mutex);
     std::erase_if(*s_Open, [](auto const& entry) { return entry.second.expired(); });
-    if (const auto it = s_Open->find(sPath); it != s_Open->end())
-        if (auto pShared = it->second.lock())
-            return pShared;
-
     const int iFile = open(sPath.c_str(), O_RDONLY | O_CLOEXEC);
     if (iFile < 0)
         return nullptr;
-    struct stat info;
-    void* p = MAP_FAILED;
-    if (fstat(iFile, &info) == 0 && S_ISREG(info.st_mode) && info.st_size > 0)
-        p = mmap(nullptr, size_t(info.st_size), PROT_READ, MAP_SHARED, iFile, 0);
+    std::shared_ptr<const CMappedFile> pFile;
+    if (struct stat info; fstat(iFile, &info) == 0 && S_ISREG(info.st_mode) && info.st_size > 0) {
+        const size_t uSize = size_t(info.st_size);
+        std::weak_ptr<const CMappedFile>& pShared = (*s_Open)[{ info.st_dev, info.st_ino }];
+        pFile = pShared.lock();
+        if (!pFile || pFile->Size() != uSize) {
+            void* const p = mmap(nullptr, uSize, PROT_READ, MAP_SHARED, iFile, 0);
+            if (p != MAP_FAILED)
+                madvise(p, uSize, MADV_SEQUENTIAL);
+            pFile.reset(p != MAP_FAILED ? new CMappedFile(static_cast<unsigned char*>(p), uSize) : nullptr);
+            pShared = pFile;
+        }
+    }
     close(iFile);
-    if (p == MAP_FAILED)
-        return nullptr;
-    madvise(p, size_t(info.st_size), MADV_SEQUENTIAL);
-    std::shared_ptr<const CMappedFile> pFile(new CMappedFile(static_cast<unsigned char*>(p), size_t(info.st_size)));
-    (*s_Open)[sPath] = pFile;
     return pFile;
 }
 

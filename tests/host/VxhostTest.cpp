@@ -591,6 +591,7 @@ TEST_CASE("vxhost runs the user's script, and sets what a setting brings")
         { "function HandleMIDI(e) { if (e instanceof NoteOn) throw 'no'; }", "vxhost: out.mid: the script fails: no\n", 1 },
         { "function HandleMIDI(e) { e.send(); }\nfunction ProcessMIDI() { no(); }", "vxhost: out.mid: the script fails: line 2: ", 1 },
         { "function HandleMIDI(e) { e.send(); if (e instanceof NoteOff) no(); }", "vxhost: the script fails at times: line 1: ", 0 },
+        { "// \xFC", "The script isn't stored as UTF-8.\n", 1 },
         { "function HandleMIDI(e) { e.send(); Trace('[JS Exception]'); }", "[JS Exception]\n[JS Exception]\n", 0 },
     };
     for (auto const& c : aErrors) {

@@ -530,12 +530,15 @@ TEST_CASE("Without markers it steps from where it stands by eight bars or 20 sec
                             { bars, 152, 4, 48, kPlayerNext, 80 },
                             { bars, 152, 4, 48, kPlayerPrevious, 16 },
                             { bars, 152, 4, 50, kPlayerNext, 80 },
+                            { bars, 152, 3, 33, kPlayerNext, 57 },
                             { seconds, 70, 1, 23, kPlayerNext, 43 },
                             { seconds, 70, 1, 23, kPlayerPrevious, 3 } }) {
         CAPTURE(c.m_dFrom);
         CPlayer player;
         player.Load(c.m_File.m_Ref);
-        player.Turn(kPlayerSync, c.m_dBar == 4 ? 1.0f : 0.0f);
+        player.Turn(kPlayerSync, c.m_dBar > 1 ? 1.0f : 0.0f);
+        player.m_Transport.SetMetre(long(c.m_dBar), 4); // the song's
+        player.Play(480);
         player.Shell().Seek(c.m_dFrom);
         player.Turn(c.m_lButton, 1.0f);
         CHECK(double(player->CtrlValue(kPlayerPlace)) * c.m_dLength == doctest::Approx(c.m_dTo).epsilon(0.001));

@@ -906,6 +906,7 @@ TEST_CASE("A loop is stored as it sounds and comes back at any rate")
     const CFileRef file((sFolder + "/new/loop.aif").c_str());
     CRig rig(true, kFs, 2);
     rig.m_Input = [](long i) { return 1.5f * float(std::sin(2.0 * M_PI * 100.0 * double(i) / 48000.0)); };
+    rig->SetDenominator(8);
     CHECK(rig->ExportTapeLoop(file) != 0); // there is nothing yet
     rig->RecordOnCommand();
     rig.Run(96000);
@@ -915,15 +916,16 @@ TEST_CASE("A loop is stored as it sounds and comes back at any rate")
     REQUIRE(rig->ExportTapeLoop(file) == 0);
     CAudioFileIO io(file, 0);
     CHECK(io.GetNumFrames() == 96000);
-    CHECK(io.Info().m_fBeats == 8.0f); // twice four
+    CHECK(io.Info().m_fBeats == 8.0f); // twice four quarters
     CHECK(rig->ExportTapeLoop(CFileRef((sFolder + "/new/loop.aif/below").c_str())) != 0);
     CHECK(io.Open(file, 0) == 0); // the failure has left it alone
 
     for (float fFs : { 48000.0f, 44100.0f }) {
         CRig other(true, fFs, 1);
+        other->SetDenominator(8);
         CHECK(other->ImportFile(file) == CLoopRecorderFX::kImported);
         CHECK(!other->isBufferEmpty()); // before the first block
-        CHECK(other->GetLoopLength() == 4);
+        CHECK(other->GetLoopLength() == 8);
         CHECK(other->GetNewestLoop().m_lFrames == long(2 * fFs));
         other->PlayCommand();
         other.Run(long(4.2f * fFs));
@@ -951,6 +953,7 @@ TEST_CASE("A loop is stored as it sounds and comes back at any rate")
     fast.Run(4096);
     CHECK(fast->GetTempo() == doctest::Approx(121.0).epsilon(1e-9)); // the song's: it won't drift away
 
+    rig->SetDenominator(4);
     struct TCase
     {
         size_t uFrames;

@@ -318,6 +318,37 @@ TEST_CASE("Modifier, Randomizer: notes whose ends a reset has lost don't hang, a
     CHECK(lose(modifier) == "72 -72 ");
 }
 
+TEST_CASE("Pressure on a key goes to the notes that the key has started")
+{
+    const auto press = [](TMidiEffect& effect) {
+        effect.Key(48);
+        effect.Play();
+        CMidiEvent<ZeroExtension> pressure(effect.m_lPosition, 0xA0, 48, 100);
+        effect->MidiEvent(&pressure);
+        return effect.Play();
+    };
+    TMidiEffect transposer(NewInstanceCMidiTransposerShell()), randomizer(NewInstanceCMidiRandomizerShell()),
+        modifier(NewInstanceCMidiModifierShell()), chords(NewInstanceCMidiChordTriggerShell());
+    transposer.Set(1, 12.0f);
+    CHECK(press(transposer) == "?60 ");
+    randomizer.Set(1, float(S::kNoteNumber));
+    randomizer.Set(7, 12.0f);
+    CHECK(press(randomizer) == "?60 ");
+    modifier.Set(1, 1.0f);
+    modifier.Set(2, float(S::kNoteNumber));
+    CMidiEvent<ZeroExtension> wheel(modifier.m_lPosition, 0xB0, 1, 60);
+    modifier->MidiEvent(&wheel);
+    CHECK(press(modifier) == "?60 ");
+    chords.Set(5, 1.0f); // learns
+    for (bool bDown : { true, false }) {
+        for (int i : { 60, 64 })
+            chords.Key(i, bDown);
+        chords.Play();
+    }
+    chords.Play();
+    CHECK(press(chords) == "?48 ?52 ");
+}
+
 TEST_CASE("Modifier: another input forgets what came from the last one")
 {
     TMidiEffect modifier(NewInstanceCMidiModifierShell());

@@ -16,18 +16,20 @@ void CNoteFinderMatch::OnReset()
     m_afLevels.fill(-70.0f);
     m_uLevel = 0;
     m_llGroup = m_llOnset = -1;
-    m_bOnset = false;
+    m_bOnset = m_bWaits = false;
     for (TEvents* p : { &m_Candidates, &m_Matched, &m_Extra })
         p->clear();
 }
 
 void CNoteFinderMatch::OnSpectrum()
 {
-    if (!SetLocalAprioriEvents(BirthTime()))
+    // A note that waits to be judged stays due
+    const int64_t llDue = m_bWaits ? m_llGroup + Window(m_Local.front().m_llPostWindow) - 1 : INT64_MAX;
+    m_bWaits = false;
+    if (!SetLocalAprioriEvents(std::min<int64_t>(BirthTime(), llDue)))
         return;
     ReportMatches();
     FindExtraNotes();
-    ReportExtraNotes();
 }
 
 bool CNoteFinderMatch::IsLoudEnough(float fLevel, float fBelowMean)
@@ -73,8 +75,35 @@ bool CNoteFinderMatch::FindOnset()
     return m_bOnset || !(first.m_u32Flags & (VXDSPEvent::kNeedsOnset | VXDSPEvent::kUnchecked));
 }
 
+bool CNoteFinderMatch::IsWindowBehind(int64_t llOnset) const
+{
+    return BirthTime() >= llOnset + int64_t(0.35f * float(GetAnalysisSpan()));
+}
+
+// A single note that was also to be played just before may still ring. Whether it was played again shows when the
+// analysis window lies behind the onset. Chords, and notes that follow each other faster, may be over by then.
+bool CNoteFinderMatch::MayStillRing(VXDSPEvent const& reference) const
+{
+    VXDSPEvents const& references = References();
+    const auto isNear = [&](size_t u, int64_t llReach) { // u may lie before or behind the list
+        return u < references.size() && std::abs(references[u].m_llPosition - reference.m_llPosition) < llReach;
+    };
+    const int64_t llFast = 5 * m_llQuarterSecond / 4;
+    if (!m_bOnset || IsWindowBehind(m_llOnset) || isNear(m_uLocalFirst - 1, llFast) ||
+        isNear(m_uLocalFirst + 1, llFast))
+        return false;
+    for (size_t u = m_uLocalFirst - 1; isNear(u, 8 * m_llQuarterSecond); --u)
+        if (references[u].m_u8Data1 == reference.m_u8Data1)
+            return true;
+    return false;
+}
+
 bool CNoteFinderMatch::IsPlayed(VXDSPEvent const& reference, int64_t& llOnset)
 {
+    if (!HasNote(m_Matched, reference.m_u8Data1) && MayStillRing(reference)) {
+        m_bWaits = true;
+        return false;
+    }
     const bool bLenient = reference.m_u32Flags & (VXDSPEvent::kFastChange | VXDSPEvent::kLenient);
     const float fHz = m_Groups.NoteFrequency(reference.m_u8Data1);
     CHarmonicGroups::TLoudest loudest;
@@ -128,7 +157,7 @@ void CNoteFinderMatch::FindExtraNotes()
             IsLoudEnough(tone.m_fLevel, 12.0f))
             Judge(iNote, BirthTime() - kHop * tone.m_lAge);
     }
-    m_Candidates.erase_if([=](VXDSPEvent const& e) { return !(uPitchClasses & 1u << e.m_u8Data1 % 12); });
+    ReportExtraNotes(uPitchClasses);
 }
 
 // Only notes with an onset count, and only once the references have begun
@@ -178,13 +207,29 @@ bool CNoteFinderMatch::IsExplained(int iNote, int64_t llPosition, size_t uNow) c
     return false;
 }
 
-void CNoteFinderMatch::ReportExtraNotes()
+// Overtones may show before their fundamental does
+bool CNoteFinderMatch::MayBeOvertone(VXDSPEvent const& candidate) const
 {
+    return std::any_of(m_Candidates.begin(), m_Candidates.end(), [&](VXDSPEvent const& e) {
+        return e.m_llPosition == candidate.m_llPosition &&
+               CHarmonicGroups::MayBeOvertone(m_Groups.NoteFrequency(candidate.m_u8Data1),
+                                              m_Groups.NoteFrequency(e.m_u8Data1));
+    });
+}
+
+void CNoteFinderMatch::ReportExtraNotes(unsigned uPitchClasses)
+{
+    // Behind the last chord nothing is told any more
+    const auto isKnown = [this, bLast = m_uLocalEnd == References().size()](VXDSPEvent const& e) {
+        return bLast || IsWindowBehind(e.m_llPosition);
+    };
     for (VXDSPEvent const& candidate : m_Candidates)
-        if (candidate.m_u32Flags && !HasNote(m_Extra, candidate.m_u8Data1)) {
+        if (candidate.m_u32Flags && isKnown(candidate) && !HasNote(m_Extra, candidate.m_u8Data1) &&
+            !MayBeOvertone(candidate)) {
             m_Extra.push_back(candidate);
             AddEvent(candidate);
         }
+    m_Candidates.erase_if([=](VXDSPEvent const& e) { return isKnown(e) && !(uPitchClasses & 1u << e.m_u8Data1 % 12); });
     m_Extra.erase_if([&](VXDSPEvent const& e) { return !HasNote(m_Candidates, e.m_u8Data1); });
 }
 }

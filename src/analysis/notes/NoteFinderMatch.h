@@ -22,16 +22,19 @@ private:
     bool FindOnset();
     int64_t HalfWayTo(int iDirection) const;
     bool IsPlayed(VXDSPEvent const& reference, int64_t& llOnset);
+    bool MayStillRing(VXDSPEvent const& reference) const;
+    bool IsWindowBehind(int64_t llOnset) const;
     void FindExtraNotes();
     void Judge(int iNote, int64_t llBegin);
     bool IsExplained(int iNote, int64_t llPosition, size_t uNow) const; // uNow: the reference at that time
-    void ReportExtraNotes();
-    bool IsLoudEnough(float fLevel, float fBelowMean); // and remembers the level
+    void ReportExtraNotes(unsigned uPitchClasses);                      // of what sounds, a bit for each
+    bool MayBeOvertone(VXDSPEvent const& candidate) const;              // of another candidate
+    bool IsLoudEnough(float fLevel, float fBelowMean);                  // and remembers the level
 
     std::array<float, 12> m_afLevels; // of the latest notes, dB
     size_t m_uLevel = 0;
-    int64_t m_llGroup = -1, m_llOnset = -1; // positions of the current reference chord, and of its onset
-    bool m_bOnset = false;
+    int64_t m_llGroup = -1, m_llOnset = -1;   // positions of the current reference chord, and of its onset
+    bool m_bOnset = false, m_bWaits = false;  // m_bWaits: the note due may still ring
     float m_fStrength = 0.0f;                 // of that onset
     TEvents m_Candidates, m_Matched, m_Extra; // notes that may be extra ones; reported notes
 };

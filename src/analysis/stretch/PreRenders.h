@@ -12,12 +12,13 @@ inline namespace vxdsp {
 class PreRenderInfo
 {
 public:
-    PreRenderInfo(double dStretchFactor, std::vector<std::vector<int16_t>> vChannels)
-        : m_dStretchFactor(dStretchFactor), m_vChannels(std::move(vChannels))
+    PreRenderInfo(double dStretchFactor, std::vector<std::vector<int16_t>> vChannels, float fFullScale)
+        : m_dStretchFactor(dStretchFactor), m_vChannels(std::move(vChannels)), m_fFullScale(fFullScale)
     {}
     double StretchFactor() const { return m_dStretchFactor; }
     unsigned NumFrames() const { return m_vChannels.empty() ? 0 : unsigned(m_vChannels[0].size()); }
     std::vector<std::vector<int16_t>> const& Channels() const { return m_vChannels; }
+    float FullScale() const { return m_fFullScale; } // what 32767 stands for: stretching may raise peaks above 1
 
     // How many copies a file keeps; from then on a new one replaces one that nobody plays
     static inline int __iMaxResults = 3;
@@ -25,6 +26,7 @@ public:
 private:
     const double m_dStretchFactor;
     const std::vector<std::vector<int16_t>> m_vChannels;
+    const float m_fFullScale;
 };
 using TPreRender = std::shared_ptr<const PreRenderInfo>;
 

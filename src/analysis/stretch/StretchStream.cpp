@@ -41,7 +41,7 @@ bool CStretchStreamAudio::read(float** ppTo, unsigned uChannels, unsigned uStart
     for (unsigned c = 0; c < uChannels; ++c) {
         if (uLeft) {
             Vec::Int16ToFloat(m_pCopy->Channels()[std::min<size_t>(c, uOwn - 1)].data() + uFrom, ppTo[c], uLeft);
-            Vec::Scale(ppTo[c], 1.0f / 32767.0f, ppTo[c], uLeft);
+            Vec::Scale(ppTo[c], m_pCopy->FullScale() / 32767.0f, ppTo[c], uLeft);
         }
         if (m_bReverse)
             Vec::Reverse(ppTo[c], uLeft);

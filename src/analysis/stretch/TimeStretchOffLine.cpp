@@ -3,6 +3,7 @@
 #include "analysis/stretch/WarpMarkerProviders.h"
 #include "platform/Convert.h"
 #include "platform/SystemServices.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
 #include <new>
@@ -40,18 +41,24 @@ int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm, st
     std::vector<float*> vpBlock;
     for (auto& v : vBlock)
         vpBlock.push_back(v.data());
+    float fFullScale = 1.0f;
     for (unsigned uDone = 0, n; uDone < uFrames; uDone += n) {
         n = std::min(kBlock, uFrames - uDone);
         pEngine->renderStretchedLoop(double(uDone), n, vpBlock.data());
+        for (auto const& v : vBlock)
+            for (const float fPeak = Vec::MaxMagnitude(v.data(), n); fPeak > fFullScale; fFullScale *= 2.0f)
+                for (auto& vChannel : vCopy)
+                    for (int16_t& i : vChannel)
+                        i /= 2;
         for (unsigned c = 0; c < uChannels; ++c)
             for (unsigned i = 0; i < n; ++i) {
                 const unsigned uLeft = uFrames - 1 - (uDone + i);
                 const float fFade = uFrames > uFade && uLeft < uFade ? float(uLeft) / float(uFade) : 1.0f;
-                const float f = std::clamp(vBlock[c][i] * fFade * 32767.0f, -32768.0f, 32767.0f);
+                const float f = vBlock[c][i] * fFade / fFullScale * 32767.0f;
                 vCopy[c][uDone + i] = int16_t(ToInt32(std::nearbyint(f)));
             }
     }
-    pFile->PreRenders().Add(std::make_shared<const PreRenderInfo>(dFactor, std::move(vCopy)));
+    pFile->PreRenders().Add(std::make_shared<const PreRenderInfo>(dFactor, std::move(vCopy), fFullScale));
     return 0;
 }
 }

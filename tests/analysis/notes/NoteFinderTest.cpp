@@ -363,6 +363,43 @@ TEST_CASE("Assessment: a repeated note that is left out isn't told as played")
         CHECK(std::abs(double(events[i].m_llPosition) / double(kFs) - vPlayed[i].m_dTime) < 0.015);
 }
 
+TEST_CASE("Assessment: a wrong note in place of a repeated one is told, and only once")
+{
+    CProcData data(256, kFs, 1L);
+    CNoteFinderMatch finder(data, 4, true);
+    finder.SetAnalysis(true);
+    std::vector<TPlayed> vLesson;
+    std::vector<float> v(size_t(11.0f * kFs));
+    std::string sPlayed, sTold;
+    for (int iNote : { 64, 64, 51, 64, 64, 53, 64, 64, 54, 64, 64, 55, 64, 64, 56, 64, 64, 58, 64 }) {
+        vLesson.push_back({ 1.0 + 0.5 * double(vLesson.size()), 0.45, { 64 } }); // quarters at 120 BPM
+        AddNote(v, vLesson.back().m_dTime, 0.45, iNote, kFs, 0.4f, 16);
+        sPlayed += std::to_string(iNote) + " ";
+    }
+    finder.SetAprioriEvents(References(vLesson));
+    Listen(data, finder, v, [] {});
+    for (VXDSPEvent const& e : *finder.GetAllEventsPointer())
+        sTold += std::to_string(e.m_u8Data1) + " ";
+    CHECK(sTold == sPlayed);
+}
+
+TEST_CASE("Assessment: short chords that come again are told, and a wrong last note")
+{
+    CProcData data(256, kFs, 1L);
+    CNoteFinderMatch finder(data, 4, true);
+    finder.SetAnalysis(true);
+    std::vector<TPlayed> vLesson;
+    for (int i = 0; i < 16; ++i)
+        vLesson.push_back({ 1.0 + 0.4 * i, 0.1, { 60 + i / 4, 64 + i / 4, 67 + i / 4 } });
+    vLesson.push_back({ 8.0, 0.5, { 60 } });
+    finder.SetAprioriEvents(References(vLesson));
+    vLesson.back() = { 8.05, 0.5, { 57 } };
+    Listen(data, finder, Play(vLesson, 9.5), [] {});
+    VXDSPEvents const& events = *finder.GetAllEventsPointer();
+    REQUIRE(events.size() == 49);
+    CHECK(events.back().m_u8Data1 == 57);
+}
+
 TEST_CASE("Note finder: goes on when its list has been full for hours")
 {
     CProcData data(256, kFs, 1L);

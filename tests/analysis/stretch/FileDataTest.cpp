@@ -52,6 +52,7 @@ TEST_CASE("Loop files: every form of storage reads the same, both ways")
 TEST_CASE("Loop files: 8 bits, and damaged samples, in every form of storage")
 {
     const TNoiseFile file(88200);
+    const auto pPlayed = file.Load({ .nStorage = 2 }); // the other files take over its name
     for (const auto& [iBits, fSample, fRead] : { std::tuple(8, 0.25f, 0.25f), { 32, NAN, 0.0f }, { 32, 1e30f, 0.0f } }) {
         CAudioFileIO io;
         io.CreateAndOpenChannels(file.m_File.m_Ref, 1, iBits, 44100, kAudioFileTypeWave);

@@ -11,13 +11,12 @@
 static constexpr long kBeat = 24000; // 120 beats a minute at 48 kHz
 
 namespace {
-// Two seconds with a different tone on each beat
+// Two seconds, by default with a different tone on each beat
 struct TLoopFile
 {
-    TLoopFile()
+    explicit TLoopFile(std::vector<float> v = {})
     {
-        std::vector<float> v;
-        for (int i = 0; i < 4; ++i)
+        for (int i = 0; i < 4 && v.size() < size_t(4 * kBeat); ++i)
             for (float f : Sine(size_t(kBeat), 300.0f + 200.0f * float(i), 0.5f))
                 v.push_back(f);
         m_vSound = v;
@@ -74,6 +73,21 @@ TEST_CASE("Loops follow the tempo, with and without stretched copies")
                     loop.m_pFile->JettisonUnusedPrerenderings();
                 loop.m_pFile->PreRenders().Clear();
             }
+}
+
+TEST_CASE("Stretching raises the peaks of a loud loop, and its copy has them, too")
+{
+    TSound aOut[2];
+    for (int i = 0; i < 2; ++i) {
+        TLoopFile loop(Noise(size_t(4 * kBeat), i ? 0.99f : 0.099f));
+        const auto pEngine = LoopEngine(loop, CElasticAudio::eStretch);
+        pEngine->SetTransposeAndTempo(0.0, 96.0f, PreRenderSynchronous);
+        pEngine->reset();
+        aOut[i] = TSound(1, std::vector<float>(size_t(4 * kBeat)));
+        Render(*pEngine, aOut[i], 0, 512);
+    }
+    CHECK(Peak(aOut[1]) > 1.1f);
+    CHECK(Largest(0, aOut[0][0].size(), [&](size_t i) { return aOut[1][0][i] - 10.0f * aOut[0][0][i]; }) < 0.001f);
 }
 
 TEST_CASE("Loops of another sample rate keep their pitch, and a stretch factor holds whatever is set after it")

@@ -3,6 +3,7 @@
 #include "midi/scripts/editor/ScriptEditor.h"
 #include "midi/scripts/javascript/MidiJavaScriptShell.h"
 #include "platform/Clocks.h"
+#include "platform/Collections.h"
 #include "platform/PropertyLists.h"
 #include "platform/RealtimeLogger.h"
 
@@ -115,6 +116,10 @@ CMidiScriptsBaseShell::EScript CMidiJavaScriptShell::TakeScript(std::string cons
 {
     if (!IsSetUp())
         return EScript::NotTaken;
+    if (!IsValidUTF8(sScript) || sScript.find('\0') != std::string::npos) { // it would run as an empty one
+        pfnConsole("The script isn't stored as UTF-8.\n");
+        return EScript::Fails;
+    }
     VXRealtimeLogIngestPeriodic(m_pLogger, 20, [=](char const* pText, int) { pfnConsole(pText); });
     UpdateFromScript(sScript, false);
     const CScriptLock lock(*this);
