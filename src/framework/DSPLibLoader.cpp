@@ -15,15 +15,16 @@ inline namespace vxdsp {
 
 #define PLAIN(hosts, Class, id, sub) { hosts, NewInstance##Class, EPlugInID(id), sub },
 #define VARIANT(hosts, Class, id, sub) { hosts, NewInstance##Class##_##sub, EPlugInID(id), sub },
-CDSPLibLoader::TPlugInRow const CDSPLibLoader::m_sPlugTab[kNumPlugIns] = {
+static CDSPLibLoader::TPlugInRow const kRows[] = {
 #include "framework/PlugInTable.inc"
 };
+constinit std::span<CDSPLibLoader::TPlugInRow const> const CDSPLibLoader::m_sPlugTab = kRows;
 #undef PLAIN
 #undef VARIANT
 
 #define PLAIN(hosts, Class, id, sub) #Class,
 #define VARIANT(hosts, Class, id, sub) #Class,
-static constexpr char const* kClasses[CDSPLibLoader::kNumPlugIns] = {
+static constexpr char const* kClasses[] = {
 #include "framework/PlugInTable.inc"
 };
 #undef PLAIN
@@ -93,7 +94,7 @@ void CDSPLibLoader::UnInitPlugIns()
 char const* CDSPLibLoader::GetPlugInClassByIndex(long lIndex)
 {
     TPlugInRow const& wanted = ExportedPlugs()[lIndex];
-    for (long i = 0; i < kNumPlugIns; ++i)
+    for (size_t i = 0; i < m_sPlugTab.size(); ++i)
         if (m_sPlugTab[i].m_eID == wanted.m_eID && m_sPlugTab[i].m_lSubID == wanted.m_lSubID)
             return kClasses[i];
     return "";

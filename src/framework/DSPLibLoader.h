@@ -2,6 +2,7 @@
 #include "platform/PlugInTypes.h"
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 inline namespace vxdsp {
@@ -30,8 +31,7 @@ public:
         EPlugInID m_eID;
         long m_lSubID;
     };
-    static constexpr long kNumPlugIns = 192;
-    static TPlugInRow const m_sPlugTab[kNumPlugIns];
+    static std::span<TPlugInRow const> const m_sPlugTab;
 
     static long InitPlugInsForHost(TDSPLibType eType); // answers the number of plug-ins
     static void UnInitPlugIns();

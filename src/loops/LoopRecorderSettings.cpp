@@ -101,12 +101,14 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long lSize, long lFlag
     const CLooperSetting setting(pBlob, lSize, m_lPlaces);
     if (!CheckCompatibility(setting.Header()))
         return false;
-    ReadValues(setting, C::kFlagNotSaved);
+    CFileRef file;
+    const bool bFile = setting.FindFile(file);
+    // Without another loop the old one stays, and with it its metre
+    const bool bStays = !bFile && !(lFlags & kLoadAsDefault) && !m_pEngine->isBufferEmpty();
+    ReadValues(setting, C::kFlagNotSaved | (bStays ? C::kFlagFixed : 0));
     const bool bSaved = !m_bFileMissing && !m_pEngine->HasNewerLoop() &&
                         m_pEngine->GetNewestLoop().m_uVersion == m_uSavedVersion &&
                         !m_pEngine->GetNewestLoop().m_Sound.IsEmpty(); // a cleared loop comes back from its file
-    CFileRef file;
-    const bool bFile = setting.FindFile(file);
     int iResult = CLoopRecorderFX::kImported;
     if (bFile && !(bSaved && file == m_TapeLoop)) { // else it plays on
         iResult = ImportTapeLoop(file);

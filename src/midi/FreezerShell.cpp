@@ -35,6 +35,11 @@ public:
         ResetAllControllersToDefaultValue();
         return 0;
     }
+    void ControlChange(long) override
+    {
+        if (!Records())
+            m_bWasOff = true;
+    }
     void OnReset() override
     {
         CMidiPlugInShell::OnReset();
@@ -76,8 +81,10 @@ private:
         double m_dStart = 0.0;
     };
 
+    bool Records() const { return CtrlValue(kRecord) != 0.0f; }
+    bool Begins() const { return m_bWasOff && Records(); } // with the next block
     uint32_t First() const { return std::max(m_uTaken.load(), m_uFirst.load()); }
-    bool HasRecording() const { return m_uMade.load(std::memory_order_acquire) != First(); }
+    bool HasRecording() const { return !Begins() && m_uMade.load(std::memory_order_acquire) != First(); }
     double ToldTempo() const { return m_fBPM > 0.0f ? double(m_fBPM) : 120.0; }
     void Add(TEvent const& event, double dStart, double dEnd);
     void End(TNote const& note, double dBeat)
@@ -93,12 +100,13 @@ private:
     // The audio thread writes, the main thread takes
     std::vector<TRecorded> m_vRecorded;
     std::atomic<uint32_t> m_uMade{ 0 }, m_uFirst{ 0 }, m_uTaken{ 0 }; // m_uFirst: where the newest recording begins
+    TShared<bool> m_bWasOff{ true };                                  // since the last block of a recording
     bool m_bTold = false;                                             // the main thread's
     // The audio thread's
     CHeldNotes<TNote, 256> m_Held;
     double m_dNextBeat = 0.0; // of the next block; it goes on when the song jumps
     double m_dStart = 0.0;    // of the first event
-    bool m_bRecords = false, m_bBegun = false;
+    bool m_bBegun = false;
 };
 } // namespace
 
@@ -121,13 +129,12 @@ void CMidiFreezerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, l
                  dFrame = dTempo / (60.0 * double(GetSampleRate())), dBlock = m_dNextBeat;
     const auto beatOf = [&](TEvent const& event) { return dBlock + dFrame * double(event.m_lTime - lPosition); };
     m_dNextBeat += dFrame * double(lFrames);
-    const bool bRecords = CtrlValue(kRecord) != 0.0f;
-    if (bRecords && !m_bRecords) {
+    const bool bRecords = Records();
+    if (bRecords && m_bWasOff.Take()) {
         m_uFirst = m_uMade.load();
         m_Held.clear();
         m_bBegun = false;
     }
-    m_bRecords = bRecords;
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone; out.In(event, false)) {
         if (IsNoteOff(event)) { // also in the block in which the recording ends: the last chord often ends there
             TEvent end = event; // it goes on as it is
@@ -155,7 +162,7 @@ void const* CMidiFreezerShell::TakeRegion()
     std::vector<TRecorded> vEvents;
     for (uint32_t u = uFirst; u != uEnd; ++u)
         vEvents.push_back(m_vRecorded[u % kRoom]);
-    if (vEvents.empty())
+    if (vEvents.empty() || Begins())
         return nullptr;
     std::stable_sort(vEvents.begin(), vEvents.end(),
                      [](TRecorded const& a, TRecorded const& b) { return a.m_dStart < b.m_dStart; });

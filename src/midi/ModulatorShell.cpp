@@ -160,6 +160,7 @@ public:
         CMidiPlugInShell::SetFaderEventDict(iSlot, pDictionary); // first: the host may answer to the rule at once
         return !m_pFaderLearn || m_pFaderLearn->HandleInfoDict(iSlot, pDictionary);
     }
+    void OnIdle() override;
     void UserIdle() override;
     void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override
@@ -632,6 +633,13 @@ void CMidiModulationShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     runTo(lPosition + lFrames);
 }
 
+void CMidiModulationShell::OnIdle()
+{
+    CMidiPlugInShell::OnIdle();
+    m_pLearn->HandleIdle();
+    m_pFaderLearn->HandleIdle();
+}
+
 void CMidiModulationShell::UserIdle()
 {
     if (!IsSetUp())
@@ -647,8 +655,6 @@ void CMidiModulationShell::UserIdle()
         tell(kLfoRate);
     if (const float f = m_fEnvMs; std::exchange(m_fToldEnvMs, f) != f)
         tell(kEnvDuration);
-    m_pLearn->HandleIdle();
-    m_pFaderLearn->HandleIdle();
 }
 
 void const* CMidiModulationShell::OnGetProperty(void const* pID)

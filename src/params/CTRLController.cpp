@@ -485,6 +485,8 @@ void CCTRLController::SetFlagsDirty(long lBits)
 
 bool CCTRLController::SetFlag(int iBits)
 {
+    if (iBits & kFlagHidden && !CheckFlag(kFlagHidden))
+        ChangeMouseState(false, nullptr, -1); // hosts hear nothing more of it
     const int iOld = m_iFlags;
     if ((m_iFlags |= iBits) == iOld)
         return false;

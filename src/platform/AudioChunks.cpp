@@ -3,7 +3,9 @@
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
+#include <sys/file.h>
 #include <unistd.h>
 #include <vector>
 
@@ -123,6 +125,34 @@ static bool OpenCarrier(CFileRef const& file, bool bWrite, CFileIO& io, TAudioCo
     return file.IsFile() && (bWrite ? io.OpenReadWrite(file) : io.OpenRead(file)) == 0 &&
            container.Parse(Reader(io), io.GetEOF()) && container.m_bWhole;
 }
+
+namespace {
+// Held by whoever writes chunks: others, also in other programs, would choose the same place in the file. It locks the
+// folder: on network drives a locked file can't be written, and a file that is written anew is another one.
+class CWritingLock
+{
+public:
+    explicit CWritingLock(CFileRef const& file)
+        : m_iFolder(open(std::filesystem::path(file.ExpandedPath()).parent_path().c_str(), O_RDONLY | O_CLOEXEC))
+    {
+        if (m_iFolder >= 0)
+            flock(m_iFolder, LOCK_EX);
+    }
+    ~CWritingLock()
+    {
+        if (m_iFolder < 0)
+            return;
+        flock(m_iFolder, LOCK_UN); // closing isn't enough if the process has forked meanwhile
+        close(m_iFolder);
+    }
+    CWritingLock(CWritingLock const&) = delete;
+    CWritingLock& operator=(CWritingLock const&) = delete;
+
+private:
+    const int m_iFolder;
+};
+} // namespace
+
 static CFileRef SideFile(CFileRef const& file, char const* pName)
 {
     const std::string sPath = file.ExpandedPath();
@@ -178,6 +208,7 @@ short CFileUtilAddData(CFileRef const& file, CChunkData const& chunk, char const
     vBody.reserve(1); // so that an empty body has memory, too
     if (pSwap)
         pSwap(vBody.data(), chunk.size, 1);
+    const CWritingLock lock(file);
     CFileIO io;
     TAudioContainer container;
     if (OpenCarrier(file, true, io, container))
@@ -196,6 +227,7 @@ short CFileUtilRemoveData(CFileRef const& file, CChunkData const& chunk, char co
     if (side.IsFile())
         if (const short s = CFileUtilDelete(side))
             return s;
+    const CWritingLock lock(file);
     CFileIO io;
     TAudioContainer container;
     if (!OpenCarrier(file, false, io, container) || !container.Find(chunk.identifier))

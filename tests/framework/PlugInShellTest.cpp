@@ -752,6 +752,17 @@ TEST_CASE("Rules stay with a replaced parameter and let go of a removed one")
     CHECK(run->CtrlGetFaderPosition(kLink) == 33);
 }
 
+TEST_CASE("A parameter that is hidden while somebody holds it is let go, for the host too")
+{
+    CShellRun run;
+    CCTRLController& level = *run->GetController(kLevel);
+    run.m_Host.TakeReports();
+    level.ChangeMouseState(true, nullptr, -1);
+    level.SetFlag(CCTRLController::kFlagsInternal);
+    level.ChangeMouseState(false, nullptr, -1);
+    CHECK(run.m_Host.TakeReports() == "1:0 1:1 ");
+}
+
 TEST_CASE("The host hears of a change, and of what follows from it, in order")
 {
     CShellRun run;

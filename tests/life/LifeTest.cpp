@@ -301,7 +301,9 @@ TEST_CASE("Whoever announces an editor lets it be opened")
     ForEachPlugIn([](const TPlugInEntry& entry) {
         const auto pPlugIn = entry.Create();
         if (entry.m_lIndex >= 0 && pPlugIn->GetNumEditors() > 0)
-            CHECK(pPlugIn->SupportsEditorViewControllers() != s_OldEditors.contains({ entry.m_lID, entry.m_lSubID }));
+            CHECK_MESSAGE(pPlugIn->SupportsEditorViewControllers() !=
+                              s_OldEditors.contains({ entry.m_lID, entry.m_lSubID }),
+                          "does its shell override SupportsEditorViewControllers?");
     });
 }
 

@@ -228,6 +228,24 @@ TEST_CASE("A setting brings its loop back, and no save takes another one's loop"
     CHECK(lost.Play(24000) == doctest::Approx(0.1f).epsilon(0.01));
 }
 
+TEST_CASE("A loop keeps its metre and plays on when a setting without one is loaded")
+{
+    const THome home;
+    CRecorder preset, recorder;
+    preset.Turn(kRecNumerator, 6.0f);
+    preset.Turn(kRecDenominator, 8.0f);
+    recorder.Play(4800);
+    CHECK(recorder.Load(preset.Save()) == 0);
+    CHECK(recorder->CtrlValue(kRecNumerator) == 6.0f); // there is no loop yet
+    recorder.Turn(kRecNumerator, 3.0f);
+    recorder.Record(0.4f, 96000);
+    const float fNumerator = recorder->CtrlValue(kRecNumerator), fDenominator = recorder->CtrlValue(kRecDenominator);
+    CHECK(recorder.Load(preset.Save()) == 0);
+    CHECK(recorder.Play(24000) == doctest::Approx(0.4f).epsilon(0.01));
+    CHECK(recorder->CtrlValue(kRecNumerator) == fNumerator);
+    CHECK(recorder->CtrlValue(kRecDenominator) == fDenominator);
+}
+
 TEST_CASE("While the engine rests, buttons leave the loop alone that is loaded after them")
 {
     const THome home;

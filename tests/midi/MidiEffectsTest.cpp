@@ -793,6 +793,22 @@ TEST_CASE("Freezer: what is held when the recording ends is in the region, which
     }
 }
 
+TEST_CASE("Freezer: a new recording replaces the old one, also if no block came between them")
+{
+    constexpr int kRecord = 1;
+    TMidiEffect freezer(NewInstanceCMidiFreezerShell());
+    for (int iKey : { 60, 70 }) {
+        freezer.Set(kRecord, 0.0f);
+        freezer.Set(kRecord, 1.0f);
+        CHECK(TakeRegion(freezer) == "");
+        freezer.Key(iKey);
+        freezer.Play();
+        freezer.Key(iKey, false);
+        freezer.Play();
+    }
+    CHECK(TakeRegion(freezer) == "70 0 512 ");
+}
+
 TEST_CASE("Freezer: a recording goes on when the song goes elsewhere")
 {
     constexpr int kRecord = 1;

@@ -7,6 +7,7 @@
 #include "platform/SystemServices.h"
 #include <doctest/doctest.h>
 #include <sndfile.h>
+#include <atomic>
 #include <csignal>
 #include <cstring>
 #include <filesystem>
@@ -14,6 +15,7 @@
 #include <iterator>
 #include <random>
 #include <sys/resource.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -152,6 +154,27 @@ TEST_CASE("Sound files: chunks come, grow, shrink and go, and the sound stays")
         CHECK(ReadAll(file.m_Ref) == vFrames);
         CHECK(std::filesystem::file_size(file.m_sPath) < 3000000); // what lies idle is thrown out now and then
     }
+}
+
+TEST_CASE("Sound files: several may write chunks at once")
+{
+    TFile file("shared");
+    CAudioFileIO io;
+    REQUIRE(io.CreateAndOpen(file.m_Ref, 0, 1, 16, 44100, kAudioFileTypeWave) == 0);
+    REQUIRE(io.Close() == 0);
+    std::vector<std::thread> vThreads;
+    std::atomic<int> iLost{ 0 };
+    for (unsigned u = 0; u < 3; ++u)
+        vThreads.emplace_back([&, u] {
+            for (size_t n = 1; n < 100; ++n) {
+                std::string sBody(10 * n, char('0' + u));
+                CFileUtilAddData(file.m_Ref, Chunk(FourCC("tst0") + u, sBody), nullptr, 0, nullptr);
+                iLost += Find(file.m_Ref, FourCC("tst0") + u) != sBody;
+            }
+        });
+    for (std::thread& thread : vThreads)
+        thread.join();
+    CHECK(iLost == 0);
 }
 
 TEST_CASE("Sound files: a chunk behind samples whose padding is missing")

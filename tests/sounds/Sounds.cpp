@@ -2,6 +2,7 @@
 //   test-sounds                  tells which plug-ins sound different, with which settings, and by how much
 //   test-sounds Tremolo 147:33   hears only these, by name or identifier
 //   test-sounds --accept         writes down how they sound now, for changes that are meant; names may follow here too
+// It also tells whose parameters aren't where songs and scripts look for them.
 // A new plug-in fails until it is accepted. --accept also solves a merge conflict in sounds.txt: it leaves out the
 // marks. The line of a plug-in that is gone can be deleted.
 #include "Sound.h"
@@ -9,6 +10,7 @@
 #include "framework/TestHost.h"
 #include "platform/Notifications.h"
 #include "platform/Random.h"
+#include "../../host/Layouts.h"
 #include "../../host/Parameters.h"
 #include "../../host/PlugInCatalogue.h"
 #include <cctype>
@@ -25,8 +27,8 @@
 static constexpr unsigned kSettings = 10;         // more of them find more than further figures of each would
 static constexpr long kFrames = 512, kChord = 96; // of a block; blocks from chord to chord
 
-// Levels of left and right in dB. Of a MIDI effect: how many events it sends, and the means of their keys, velocities
-// and times in ms.
+// Levels of left, right and the highs of both in dB. Of a MIDI effect: how many events it sends, and the means of their
+// keys, velocities and times in ms.
 using TFigures = std::vector<double>;
 using TTable = std::map<std::string, std::string>; // lines by identifier
 
@@ -66,7 +68,10 @@ static void TurnKnobs(CPlugInShell& plugIn, unsigned uSetting)
 static std::unique_ptr<CTestPlugIn> Create(const TPlugInEntry& entry, unsigned uSetting, float fFs = 48000.0f)
 {
     SeedPlatformRandom32(1);
-    auto p = std::make_unique<CTestPlugIn>(entry.Create().release(), 1, fFs, kFrames);
+    CPlugInShell* const pNew = entry.Create().release();
+    // The layout for stereo sounds; for a quarter of the settings the first one, mostly mono
+    const long lLayout = uSetting % 4 == 3 ? 0 : pNew->GetIndexForIOConfigurationID(LayoutForStereo(*pNew));
+    auto p = std::make_unique<CTestPlugIn>(pNew, std::max(lLayout, 0L), fFs, kFrames);
     p->m_Host.m_bRecord = false;
     (*p)->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue); // waits for its own work
     if (uSetting > 0)
@@ -83,7 +88,8 @@ static TFigures Hear(const TPlugInEntry& entry, unsigned uSetting, float fFs = 4
 
     static const TSound s_In = MakeInput();
     const long lChord = uSetting ? kChord / 4 : kChord; // the first settings have time for echoes
-    TFigures power = { 1e-8, 1e-8 };
+    TFigures power = { 1e-8, 1e-8, 1e-8 };
+    float afLast[2] = {};
     for (long b = 0; b < 2 * lChord; ++b) {
         for (size_t c = 0; c < plugIn.m_vIn.size(); ++c)
             std::copy_n(&s_In[c % 2][size_t(b * kFrames)], kFrames, plugIn.m_vIn[c].data());
@@ -91,12 +97,15 @@ static TFigures Hear(const TPlugInEntry& entry, unsigned uSetting, float fFs = 4
             if (b % lChord == 0 || b % lChord == lChord * 2 / 3)
                 plugIn.Note(plugIn.m_lPosition + iKey, iKey + int(b / lChord), b % lChord ? 0 : 50 + iKey);
         plugIn.Run(kFrames);
-        for (size_t c = 0; c < std::min(plugIn.m_vOut.size(), power.size()); ++c)
-            for (float f : plugIn.m_vOut[c])
+        for (size_t c = 0; c < std::min(plugIn.m_vOut.size(), size_t(2)); ++c)
+            for (float f : plugIn.m_vOut[c]) {
+                const double dStep = double(f) - double(std::exchange(afLast[c], f));
                 power[c] += double(f) * double(f) / double(2 * lChord * kFrames);
+                power[2] += dStep * dStep / double(2 * lChord * kFrames);
+            }
     }
     if (!plugIn.m_pEventSink)
-        return { 10.0 * std::log10(power[0]), 10.0 * std::log10(power[1]) };
+        return { 10.0 * std::log10(power[0]), 10.0 * std::log10(power[1]), 10.0 * std::log10(power[2]) };
     const auto& vEvents = plugIn.m_pEventSink->m_vEvents;
     const double n = double(vEvents.size());
     TFigures figures = { n, 0.0, 0.0, 0.0 };
@@ -145,13 +154,44 @@ static void Print(const TPlugInEntry& entry, const std::vector<unsigned>& vChang
                 sFigures.c_str(), uMost ? sAll.c_str() : "as it comes");
 }
 
-// Whether the plug-in sounds different. Its line in the table gets the figures that have moved.
+// What songs and scripts know of the first parameters, as a number: places, names, and the ranges of all but menus
+static uint32_t Sum(const std::vector<TParameter>& vParameters, size_t uCount)
+{
+    uint32_t uSum = 2166136261;
+    for (size_t i = 0; i < std::min(uCount, vParameters.size()); ++i) {
+        const TParameter& p = vParameters[i];
+        for (const char c : std::to_string(p.m_lIndex) + p.m_sName + (p.m_vEntries.empty() ? p.m_sRange : "") + "|")
+            uSum = (uSum ^ uint8_t(c)) * 16777619;
+    }
+    return uSum;
+}
+
+// Whether songs would load other values, or scripts miss a name. New parameters may follow those in the table.
+static bool HaveParametersMoved(const TPlugInEntry& entry, std::istream& before, std::string& sLine)
+{
+    std::vector<TParameter> vParameters = ListParameters(**Create(entry, 0));
+    std::erase_if(vParameters, [](const TParameter& p) { return p.m_lFlags & CCTRLController::kFlagNotSaved; });
+    const size_t uAll = vParameters.size();
+    sLine += " " + std::to_string(uAll) + " " + std::to_string(Sum(vParameters, uAll)) + " |";
+    size_t uCount = 0;
+    uint32_t uSum = 0;
+    std::string sWas;
+    std::getline(before, sWas, '|');
+    if (!(std::istringstream(sWas) >> uCount >> uSum) || Sum(vParameters, uCount) == uSum)
+        return false;
+    std::printf("%s: parameters that songs and scripts know have another place, name or range, see params/README.md\n",
+                entry.m_sName.c_str());
+    return true;
+}
+
+// Whether the plug-in sounds different or has other parameters. Its line in the table gets the figures that have moved.
 static bool HearPlugIn(const TPlugInEntry& entry, std::string& sLine)
 {
     const KolxReleaseScope scope;
     std::istringstream before(std::exchange(sLine, entry.Number() + " " + entry.m_sName + " |"));
     std::string sWas, sMost;
     std::getline(before, sWas, '|');
+    const bool bMoved = HaveParametersMoved(entry, before, sLine);
     std::vector<unsigned> vChanged;
     unsigned uMost = 0;
     double dMost = 0.0;
@@ -181,7 +221,7 @@ static bool HearPlugIn(const TPlugInEntry& entry, std::string& sLine)
     }
     if (!vChanged.empty())
         Print(entry, vChanged, uMost, sMost);
-    return !vChanged.empty();
+    return bMoved || !vChanged.empty();
 }
 
 static TTable ReadTable()
@@ -234,9 +274,10 @@ int main(int iCount, char** ppWords)
     if (bAccept)
         return WriteTable(table) ? 0 : 1;
     if (uChanged)
-        std::printf(
-            "%u plug-ins sound different. Figures: left and right in dB; of MIDI effects the number of events, and "
-            "the means of their keys, velocities and times in ms.\nIf that is meant: %s --accept writes %s anew.\n",
-            uChanged, ppWords[0], VXDSP_SOUNDS);
+        std::printf("%u plug-ins have changed, and old songs with them. Figures: left, right and the highs of both in "
+                    "dB; of MIDI effects the number of events, and the means of their keys, velocities and times in "
+                    "ms.\n"
+                    "If that is meant (see src/README.md): %s --accept writes %s anew.\n",
+                    uChanged, ppWords[0], VXDSP_SOUNDS);
     return uChanged != 0;
 }

@@ -219,7 +219,7 @@ struct TWindow
 {
     TWindow(CAudioFileIO& io, float fFs, int iOrder, float fPeak)
         : m_Service(kMaxFrames, int(fFs), CAKFAnalysisService::OrderFor(float(io.GetSampleRate()), iOrder), fPeak),
-          m_Sound(SoundOfFile(io))
+          m_Sound(SoundOfFile(io, &m_bFailed))
     {}
     bool Run(std::atomic<bool>& bStop, std::function<bool(float)> const& fnProgress)
     {
@@ -234,6 +234,7 @@ struct TWindow
         return bDone;
     }
     CAKFAnalysisService m_Service;
+    bool m_bFailed = false; // the file couldn't be read
     TMonoSound m_Sound;
     TRecords m_Records;
 };
@@ -304,6 +305,8 @@ bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, C
         bCancelled = true;
         return false;
     }
+    if (main.m_bFailed || longer.m_bFailed || longest.m_bFailed) // else the file would keep a wrong pitch
+        return false;
     const auto lRecords = long(main.m_Records.size());
     for (TWindow const* p : { &longer, &longest })
         main.m_Service.MergeStreaming(main.m_Records.data(), lRecords, p->m_Service, p->m_Records.data(),

@@ -59,8 +59,13 @@ bool CDEPStereoLink::MouseRequest(long lIndex, bool bDown)
         return true;
     if (!bDown)
         Measure(iPartner);
-    if (IsLinked())
+    const uint64_t uPartner = uint64_t(1) << iPartner;
+    if (bDown && IsLinked())
+        m_uHeld |= uPartner;
+    if (m_uHeld & uPartner)
         Watched(iPartner)->ChangeMouseState(bDown, this, lIndex);
+    if (!bDown)
+        m_uHeld &= ~uPartner;
     return true;
 }
 
@@ -132,7 +137,7 @@ void CDEPRoutingPreset::Apply(long lPreset, EventSource eSource)
 // The preset that the parameters match, or 0. The amounts are rounded to 1 %.
 long CDEPRoutingPreset::Recognise() const
 {
-    const auto is = [this](int i, float fValue) { return std::abs(Value(i) - fValue) < 0.4f; };
+    const auto is = [this](int i, float fValue) { return std::abs(Value(i) - fValue) < 0.6f; };
     for (size_t n = 0; n < std::size(kPresets); ++n) {
         const auto& preset = kPresets[n];
         bool bIsIt = is(kLeftInput, float(preset.m_aInputs[0])) && is(kRightInput, float(preset.m_aInputs[1]));

@@ -49,7 +49,7 @@ long CTapeDelay::Set(const TSettings& settings)
     m_HighCut.Set(std::log2(std::min(s.m_fHighCut, 0.46f * m_fFs)));
     m_LowCut.Set(std::log2(std::min(s.m_fLowCut, 0.46f * m_fFs)));
     const float f = s.m_fFeedback;
-    m_Feedback.Set(m_eLaw == EFeedbackLaw::Soft ? f * f * f * 0.000004f : 0.01f * f / 1.5f);
+    m_Feedback.Set(m_eLaw == EFeedbackLaw::Soft ? f * f * f * 0.000004f : 0.01f * f / 1.5f); // ReadTape makes up for it
     m_Clip.Set(GainFromDb(s.m_fClip));
     if (s.m_fSpread != 0.0f) { // the corners of the allpasses go apart from 1 kHz on
         float fDecades = 0.0001f * s.m_fSpread * std::abs(s.m_fSpread);

@@ -84,7 +84,7 @@ long CSubBass::OnProcess(TProcessInfo* pInfo)
     const long lFrames = pInfo->m_lFrames;
     float** const ppIn = pInfo->m_ppInputs;
     if (m_lNumInputs == 2)
-        Vec::Add(ppIn[0], ppIn[1], m_aIn, Vec::TLen(lFrames));
+        Vec::Add(ppIn[0], ppIn[1], m_aIn, Vec::TLen(lFrames)); // not halved: songs rely on it
     else
         Vec::Copy(ppIn[0], m_aIn, Vec::TLen(lFrames));
     m_HighBand.Run(m_aIn, m_aTone, m_fRelease, lFrames);

@@ -42,7 +42,7 @@ long CAdLimit::Coefficients(const TSettings& settings, float fFs)
     m_fGain = GainFromDb(m_fGaindB);
     m_fCeiling = GainFromDb(clamp(settings.m_fCeiling, -2.0f, 0.0f));
     const float fLookahead = clamp(settings.m_fLookaheadMs, 20.0f, 200.0f);
-    fFs = clamp(fFs, 11000.0f, 400000.0f);
+    fFs = clamp(fFs, 1000.0f, 400000.0f);
     const bool bTruePeak = m_bTruePeakCapable && settings.m_bTruePeak;
     m_bTruePeak = bTruePeak;
     m_lDelay = std::min(long(fFs * (fLookahead - (bTruePeak ? 10.0f : 0.0f)) / 1000.0f), long(0.2f * m_fFs));

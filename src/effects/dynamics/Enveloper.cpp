@@ -22,7 +22,7 @@ long CEnveloper::Coefficients(float fAttack, float fRelease, float fAttackGain, 
                               float fLookahead, float fLevel, float fFs)
 {
     CRangeCheck clamp;
-    fFs = clamp(fFs, 11000.0f, 400000.0f);
+    fFs = clamp(fFs, 1000.0f, 400000.0f);
     m_fAttackWeight = SmoothingWeight(clamp(fAttack, 0.0f, 2000.0f), fFs);
     m_fReleaseWeight = SmoothingWeight(clamp(fRelease, 0.0f, 2000.0f), fFs);
     m_fAttackAmount = 0.00999f * clamp(fAttackGain, -100.0f, 100.0f);

@@ -94,7 +94,7 @@ long CAutoFilter::Coefficients(const TSettings& settings, bool bKeepLfoSmoothing
     s.m_iWaveform = int(clamp(float(s.m_iWaveform), kSawUp, kRandom));
     s.m_fPulseWidth = 0.02f * clamp(s.m_fPulseWidth, 0.0f, 100.0f) - 1.0f;
     s.m_fLfoRateByEnvelope = 0.01f * clamp(s.m_fLfoRateByEnvelope, 0.0f, 100.0f);
-    s.m_fSustain = 0.009f * clamp(s.m_fSustain, 0.0f, 100.0f);
+    s.m_fSustain = 0.009f * clamp(s.m_fSustain, 0.0f, 100.0f); // 100 % is kTop
     s.m_fEnvelopeDynamic = 0.01f * clamp(s.m_fEnvelopeDynamic, 0.0f, 100.0f);
     s.m_fSyncPhase = clamp(s.m_fSyncPhase, -180.0f, 180.0f) / 180.0f;
     m_Resonance.Set(0.04f * clamp(s.m_fResonance, 0.0f, 200.0f));

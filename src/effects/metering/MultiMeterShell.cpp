@@ -224,6 +224,7 @@ long CMultiMeterShell::OnSetup()
     AddControllers(kParams);
     AddLayoutParams();
     ResetAllControllersToDefaultValue();
+    ApplyDisplayTimes();
     RegisterForTimedIdle();
     return 0;
 }

@@ -93,12 +93,16 @@ long CMatrixMixerShell::OnSetup()
     const long lInputs = NumInputChannels(), lOutputs = NumOutputChannels();
     m_pFX = std::make_unique<CMatrixMixerFX>(GetSampleRate(), lInputs, lOutputs);
     const auto name = [](char const* pName, long l) { return pName ? std::string(pName) : std::to_string(l + 1); };
+    const auto idOf = [this](TAudioBusFormat eFormat, long l) {
+        const int iID = GetHost()->GetChannelID(eFormat, l);
+        return iID < 0 ? int(-1 - l) : iID; // a host without numbers for its speakers
+    };
     m_viInputIDs.clear();
     m_viOutputIDs.clear();
     for (long i = 0; i < lInputs; ++i)
-        m_viInputIDs.push_back(GetHost()->GetChannelID(GetInputBusFormat(0), i));
+        m_viInputIDs.push_back(idOf(GetInputBusFormat(0), i));
     for (long o = 0; o < lOutputs; ++o)
-        m_viOutputIDs.push_back(GetHost()->GetChannelID(GetOutputBusFormat(0), o));
+        m_viOutputIDs.push_back(idOf(GetOutputBusFormat(0), o));
     m_vsNames.clear();
     m_vsNames.reserve(size_t(lInputs * lOutputs)); // controllers keep pointers to the texts
     for (long i = 0; i < lInputs; ++i)

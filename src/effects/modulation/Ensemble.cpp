@@ -78,7 +78,7 @@ long CEnsemble::Coefficients(const TSettings& s)
     float fStep = lVoices > 1 ? (1.0f - 1.0f / fVoices) * fPhase : 0.0f; // cycles from the first voice to the last
     fStep = (fStep < 0.0f ? fStep + 1.0f : fStep) / std::max(fVoices - 1.0f, 1.0f);
     for (long v = 0; v < kVoices; ++v)
-        m_avOffset[v / 4][v % 4] = v < lVoices - 1 ? fStep * float(v + 1) : 0.0f;
+        m_avOffset[v / 4][v % 4] = v < lVoices - 1 ? fStep * float(v + 1) : 0.0f; // the last has none: songs rely on it
 
     SetVoiceGains(fVoices, fWet * fVolume / std::sqrt(fVoices), 0.01f * clamp(s.m_fSpread, 0.0f, 200.0f));
     for (long c = 0; c < m_lNumOutputs; ++c)

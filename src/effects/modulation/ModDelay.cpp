@@ -26,7 +26,7 @@ long CModDelay::Coefficients(const TSettings& s)
 {
     CRangeCheck clamp;
     const float fMix = clamp(s.m_fMix, 0.0f, 100.0f);
-    const long lDelay = 10 * long(clamp(s.m_fDelay, 0.0f, 100.0f)) + 1;
+    const long lDelay = 10 * long(clamp(s.m_fDelay, 0.0f, 100.0f)) + 1; // frames at any rate: songs rely on it
     const float fDepth = 10.0f * clamp(s.m_fDepth, 0.0f, 100.0f);
     CModulationDelayBank::TRates rates = s.m_Rates;
     rates.m_fLfo1L = clamp(rates.m_fLfo1L, 0.0f, 20.0f);

@@ -48,7 +48,7 @@ long CPhaserFX::Coefficients(const TSettings& s)
     m_Stages.SetSweep(fStart, clamp(s.m_fSweepStop, 20.0f, 20000.0f), s.m_bExponential);
     m_Stages.SetStages(long(clamp(s.m_fStages, 4.0f, 12.0f)));
     const float fToRate = clamp(s.m_fEnvelopeToRate, -100.0f, 100.0f);
-    m_fEnvelopeToRate = fToRate * (fToRate > 0.0f ? 0.05f : 0.01f);
+    m_fEnvelopeToRate = fToRate * (fToRate > 0.0f ? 0.05f : 0.01f); // less downwards: songs rely on it
     m_fMix = 0.01f * clamp(s.m_fMix, -100.0f, 100.0f);
     m_fEnvelopeDepth = 2.56f / 255.0f * clamp(s.m_fEnvelopeDepth, -100.0f, 100.0f);
     m_Stages.SetWarmth(s.m_bWarmth);
@@ -111,7 +111,7 @@ void CPhaserFX::Reset()
     m_Stages.Reset();
     std::fill(m_vEnvelope.begin(), m_vEnvelope.end(), TFloat4{});
     for (TLfo& lfo : m_aLfo) {
-        lfo.m_dPhase = 0.25;
+        lfo.m_dPhase = 0.25; // in the middle, upwards: songs rely on it
         lfo.m_lSyncPoint = -1;
     }
     m_bStarts = true;

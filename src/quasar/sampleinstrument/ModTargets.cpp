@@ -324,14 +324,15 @@ void SampleQuasarPreset::repeatModRow(int id, float fValue)
     if (idSelected == kF1Cut || idSelected == kF1Res)
         return;
     const bool bVolume = OfSources(idSelected, kAAmp), bControl = isPlayModeControl(idSelected);
-    const int iOwn = bVolume ? idSelected - kAAmp : c;
+    // Not always the current source: positions stay selected when that changes
+    const int iOwn = getSourceForTarget(getTargetPosition(idSelected));
     const auto chooseSource = [this](int s) { // without telling anybody
         const CStoreLock lock(m_Mutex);
         SCur = s;
     };
     const bool bSeveral = std::count(std::begin(quick.Edit), std::end(quick.Edit), true) >= 2;
     for (int s = 0; s < kQuasarSources; ++s) {
-        if (s == iOwn || !(bVolume ? bSeveral : quick.Edit[s].Get()))
+        if (s == iOwn || !(bVolume ? bSeveral : quick.Edit[s] && (bSeveral || s != c)))
             continue;
         const int idTarget = bControl ? int(kNoParam)
                              : IsSynthParam(idSelected)
@@ -340,8 +341,7 @@ void SampleQuasarPreset::repeatModRow(int id, float fValue)
         if (!bControl && idTarget == kNoParam)
             continue;
         chooseSource(s);
-        if (!bControl)
-            set(kCSCur, idTarget);
+        set(kCSCur, bControl ? int(getModulatedParamIDForPlayModeControl()) : idTarget);
         m_bApplyingToSource = true;
         if (getParameterType(id) <= kParamBool)
             set(id, int(fValue));

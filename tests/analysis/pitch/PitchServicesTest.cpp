@@ -197,9 +197,15 @@ TEST_CASE("Pitch as text: one frequency for each 128 samples")
         CAPTURE(iFs);
         const TTempSoundFile file(Sung(3.2, float(iFs), Melody, 0.3f, 0.003f), iFs);
         const std::string sCSV = file.m_sPath + ".csv";
-        bool bCancelled = false;
-        CHECK(VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bCancelled, file.m_Ref, sCSV, 0.0f, 440.0f, false,
-                                                                      nullptr, true, false, nullptr, nullptr));
+        const auto write = [&] {
+            bool bCancelled = false;
+            return VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(
+                bCancelled, file.m_Ref, sCSV, 0.0f, 440.0f, false, nullptr, true, false, nullptr, nullptr);
+        };
+        s_lDriveFails = 100000;
+        CHECK(!write()); // it hasn't heard all
+        s_lDriveFails = kNeverFails;
+        CHECK(write());
         std::ifstream csv(sCSV);
         long lLine = 0, lWrong = 0;
         double dHz = 0.0;

@@ -218,6 +218,22 @@ TEST_CASE("Stereo delay: linked sides move together by hand, automation moves ea
     Turn(delay, kMixR, 90.0f, kSourceAutomation);
     mixes(80.0f, 90.0f);
 
+    // Both are let go, also if the song has parted them
+    delay.m_Host.TakeReports();
+    delay->GetController(kMixL)->ChangeMouseState(true, nullptr, -1);
+    CHECK(delay.m_Host.TakeReports() == "2:0 1:0 ");
+    delay->CtrlSetFaderPosition(kLink, 0, kSourceAutomation);
+    delay.m_Host.TakeReports();
+    delay->GetController(kMixL)->ChangeMouseState(false, nullptr, -1);
+    CHECK(delay.m_Host.TakeReports() == "2:1 1:1 ");
+    for (int i : { kMixL, kMixR }) // two hands
+        delay->GetController(i)->ChangeMouseState(true, nullptr, -1);
+    delay.m_Host.TakeReports();
+    delay->GetController(kMixL)->ChangeMouseState(false, nullptr, -1);
+    CHECK(delay.m_Host.TakeReports() == "1:1 ");
+    delay->GetController(kMixR)->ChangeMouseState(false, nullptr, -1);
+    delay->GetController(kLink)->SetValue(1.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+
     // Notes move the times, too: free ones go on from there, 5 or 10 ms a step
     const auto sync = [&](float f) {
         delay->GetController(kStereoSync)->SetValue(f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
@@ -259,6 +275,16 @@ TEST_CASE("Stereo delay: a routing shares out the feedback, and is recognised")
     CHECK(delay->CtrlValue(kInputR) == 3.0f);
     CHECK(delay->CtrlValue(kPhaseLR) == -1.0f);
     CHECK(delay->CtrlValue(kPhaseR) == -1.0f);
+    for (float f = 1.0f; f <= 10.0f; ++f) { // also from a song, which has whole percents
+        CTestPlugIn loaded(NewInstanceCStereoDelayShell());
+        route(1.0f);
+        Turn(delay, kFeedbackL, 50.0f);
+        Turn(delay, kFeedbackR, 60.0f);
+        route(f);
+        const std::vector<char> v = SettingOf(*delay);
+        CHECK(loaded->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+        CHECK(loaded->CtrlValue(kRouting) == f);
+    }
 }
 
 TEST_CASE("Sample delay: both units show the same delay, cut to whole samples")

@@ -26,7 +26,7 @@ TEST_CASE("Dynamics: a new look-ahead is told to the host, and the sound is as l
         { "dynamic EQ, many",      NewInstanceCMBDynEQShell,   18, 1 },
     };
     for (const auto& c : aCases) {
-        for (const float fFs : { 44100.0f, 48000.0f, 96000.0f }) {
+        for (const float fFs : { 8000.0f, 44100.0f, 48000.0f, 96000.0f }) {
             CAPTURE(c.m_aWhat);
             CAPTURE(fFs);
             CTestPlugIn plugIn(c.m_pfnMake(), 1, fFs);

@@ -112,6 +112,7 @@ TEST_CASE("Vela2: a matrix goes from one instance to another, whatever stood the
     CHECK(matrix(to) == matrix(from));
     to->CtrlSetValue(kMatrixMenu, kClear);
     CHECK(to->CtrlValue(kTarget) == 0.0f);
+    CHECK(to->CtrlValue(kSource + kPerRoute) == to->CtrlValue(kSource));
     CHECK(to->CtrlValue(kMatrixMenu) == 0.0f); // a button
 }
 

@@ -168,6 +168,16 @@ TEST_CASE("Sample instrument: menus with an order of their own, and what follows
         CHECK(preset.sources[s].Pan.getSlotSelector(0) == kModLfo);
         CHECK(preset.sources[s].Pan.getSlotDepth(0) == 1.0f);
     }
+    preset.set(kQASelectedParamID, kAPos); // stays selected with another source
+    preset.set(kSCur, 2);
+    preset.set(kQAModSource1, 15);
+    for (int s : { 0, 2 })
+        CHECK(preset.sources[s].Pos.getSlotSelector(7) == kModLfo);
+    for (int s = 0; s < 3; ++s)
+        preset.set(kQAS1Edit + s, s == 2);
+    preset.set(kQAModSource1, 13); // only for the selected one
+    CHECK(preset.sources[0].Pos.getSlotSelector(7) == kModAhdsr);
+    CHECK(preset.sources[2].Pos.getSlotSelector(7) == kModLfo);
 }
 
 TEST_CASE("Sample instrument: a modulator in place of the jitter's control leaves the source near its handle")

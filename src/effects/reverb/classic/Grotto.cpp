@@ -9,6 +9,7 @@ inline namespace vxdsp {
 
 // Frames from echo to echo, at 44.1 and 48 kHz
 static constexpr long kDistances[] = { 882, 1279, 1075, 1509, 1634, 1193, 978 };
+// Left and right differ a little, which widens the sound
 static constexpr float kAllpassSeconds[2][4] = { { 0.001f, 0.00585f, 0.0197f, 0.0093f },
                                                  { 0.00101f, 0.00595f, 0.01901f, 0.00925f } };
 static constexpr double kLoop = 0.984375; // a little below 1: rounding errors die out
@@ -217,7 +218,7 @@ void CGrotto::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
     for (long c = 0; c < m_lNumInputs; ++c) {
         low.Scale(m_aaLow[c], m_aaWet[c], lFrames);
         for (long i = 0; i < lFrames; ++i)
-            m_aaWet[c][i] -= m_aaHigh[c][i];
+            m_aaWet[c][i] -= m_aaHigh[c][i]; // turned over: songs rely on it
     }
 
     for (long c = 0; c < m_lNumOutputs; ++c) {

@@ -33,7 +33,7 @@ static constexpr float kStereoAngle[5][11] = {
 static constexpr long kTaps[5] = { 11, 10, 8, 7, 5 };
 
 static constexpr float kSpeedOfSound = 344.0f; // m/s
-// Lengths at a spread factor of 1, see PlanTank
+// Lengths at a spread factor of 1, see PlanTank. Left and right differ a little, which widens the sound.
 static constexpr float kCombs[] = { 1.0f, 1.45f, 1.2193f, 1.711f, 1.8521f, 1.3531f, 1.109f }; // in units of 40 m
 static constexpr float kAllpasses[2][4] = { { 0.001f, 0.00585f, 0.0197f, 0.0093f },           // in units of 3.1 s
                                             { 0.00101f, 0.00595f, 0.01901f, 0.00925f } };

@@ -10,7 +10,7 @@
 
 inline namespace vxdsp {
 
-// Where the allpasses begin and end in the loop at room size 100, in ms
+// Where the allpasses begin and end in the loop at room size 100, in ms. Songs rely on the gaps between them.
 static constexpr float kNearMs[4] = { 230.3551f, 170.0f, 101.565f, 0.0f };
 static constexpr float kFarMs[4] = { 250.0f, 230.0f, 169.0f, 100.0f };
 

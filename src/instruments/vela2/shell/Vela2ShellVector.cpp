@@ -167,8 +167,9 @@ void CVela2Shell::SetVectorFadersFromData(TPoint const& point, bool bWithTime, l
 void CVela2Shell::ModMatrixClear()
 {
     for (long r = 0; r < kRoutes; ++r)
-        for (long l : { kRouteBypass + 2 * r, kViaInvert + 2 * r, kSource + r * kPerRoute, kVia + r * kPerRoute,
-                        kTarget + r * kPerRoute, kAmount + r * kPerRoute, kAmountVia + r * kPerRoute })
+        for (long l : { kTarget + r * kPerRoute, // without a target every source can be chosen
+                        kRouteBypass + 2 * r, kViaInvert + 2 * r, kSource + r * kPerRoute, kVia + r * kPerRoute,
+                        kAmount + r * kPerRoute, kAmountVia + r * kPerRoute })
             ResetToDefault(l, C::kModeHost);
 }
 
