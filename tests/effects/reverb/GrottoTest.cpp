@@ -70,17 +70,23 @@ TEST_CASE("Grotto: hosts let it ring out, however short its envelope is")
             }
 }
 
-TEST_CASE("Grotto: echoes that are on their way outlast another envelope")
+TEST_CASE("Grotto: echoes that are on their way end as their own envelope says, also while another one is turned")
 {
-    CGrotto fx(48000.0f, 1, 1);
-    CGrotto::TSettings s = kGate;
-    fx.Coefficients(s);
-    fx.Reset();
-    Run(fx, { Noise(14400) });
-    s.m_fHold = 200.0f;
-    s.m_fSpread = 50.0f;
-    fx.Coefficients(s);
-    CHECK(Peak(Run(fx, { std::vector<float>(9600) })[0], 4800) > 0.1f);
+    TSound aOut[2];
+    for (bool bTurned : { false, true }) {
+        CGrotto fx(48000.0f, 1, 1);
+        CGrotto::TSettings s = kGate;
+        fx.Coefficients(s);
+        fx.Reset();
+        Run(fx, { Noise(14400) });
+        aOut[bTurned] = Run(fx, { std::vector<float>(72000) }, { 480 }, [&](long lFrame) {
+            if (bTurned && lFrame < 48000) {
+                s.m_fRelease = 10.0f + 0.01f * float(lFrame);
+                fx.Coefficients(s);
+            }
+        });
+    }
+    CHECK(Difference(aOut[0], aOut[1]) < 1e-3f * Peak(aOut[0]));
 }
 
 TEST_CASE("Grotto: while the envelope is turned the dry sound goes on, and so it does without the wet one")

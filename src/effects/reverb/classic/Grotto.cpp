@@ -32,7 +32,6 @@ CGrotto::CGrotto(float fFs, long lInputs, long lOutputs)
     m_DelayFade.SetLength(CGlide::Frames(30.0f, fFs));
     for (CGlide* p : { &m_DryGain, &m_WetGain, &m_LowGain, &m_InputGain })
         p->SetLength(CGlide::Frames(20.0f, fFs));
-    m_OldGain.SetLength(CGlide::Frames(1000.0f, fFs));
     m_Highs.SetType(-1, 0, eBQHighPass, true);
     for (CBiquadChain* p : { &m_HighCut, &m_Lows, &m_Highs })
         p->SetGlideTime(-1, 0, 20.0f);
@@ -81,6 +80,7 @@ long CGrotto::Coefficients(TSettings s)
     m_HighCut.SetFrequency(-1, 0, s.m_fHighCut, true);
     m_Lows.SetFrequency(-1, 0, s.m_fCrossover, true);
     m_Highs.SetFrequency(-1, 0, s.m_fCrossover, true);
+    m_NextEnvelope.m_lLength = 0;
     for (long k = 0; k < kMaxTrains; ++k)
         PlanTrain(s, k);
     for (long c = 0; c < 2; ++c)
@@ -125,6 +125,7 @@ void CGrotto::PlanTrain(const TSettings& s, long k)
         train.m_aAt[i] = lPreDelay + (i == 0 ? 0 : (long(aEnd[i - 1]) + 1) * lDistance);
         train.m_aGain[i] = float(aGain[i] / std::sqrt(double(m_NextEnvelope.m_lTrains)));
     }
+    m_NextEnvelope.m_lLength = std::max(m_NextEnvelope.m_lLength, train.m_aAt[kCorners - 1] + lDistance);
 }
 
 void CGrotto::Forget(TEchoes& echoes)
@@ -150,8 +151,8 @@ void CGrotto::Reset()
         p->Reset();
     for (CGlide* p : { &m_DryGain, &m_WetGain, &m_LowGain })
         p->Jump();
-    m_OldGain.JumpTo(0.0f);
     m_InputGain.JumpTo(1.0f);
+    m_lOldLeft = 0;
     m_DelayFade.Stop();
     m_bFresh = true;
 }
@@ -165,12 +166,12 @@ long CGrotto::OnProcess(TProcessInfo* pInfo)
         m_bFresh = false;
     }
     // Another envelope would tear the echoes that are on their way: these ring out by themselves
-    if (m_aEchoes[m_lPresent].m_Envelope != m_NextEnvelope && m_OldGain.Value() == 0.0f) {
+    if (m_aEchoes[m_lPresent].m_Envelope != m_NextEnvelope && m_lOldLeft <= 0) {
+        m_InputGain.JumpTo(0.0f);
+        m_lOldLeft = m_aEchoes[m_lPresent].m_Envelope.m_lLength;
         m_lPresent ^= 1;
         m_aEchoes[m_lPresent].m_Envelope = m_NextEnvelope;
         Forget(m_aEchoes[m_lPresent]);
-        m_OldGain.JumpTo(1.0f);
-        m_InputGain.JumpTo(0.0f);
     }
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
         if (!m_DelayFade.Moves() && m_Delays != m_NextDelays) {
@@ -189,7 +190,10 @@ long CGrotto::OnProcess(TProcessInfo* pInfo)
 void CGrotto::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
 {
     const TRamp dry = m_DryGain.Next(lFrames), wet = m_WetGain.Next(lFrames), low = m_LowGain.Next(lFrames),
-                old = m_OldGain.To(0.0f, lFrames), input = m_InputGain.To(1.0f, lFrames);
+                input = m_InputGain.To(1.0f, lFrames);
+    const bool bOld = m_lOldLeft > 0;
+    if (m_InputGain.Value() == 1.0f) // the old echoes hear nothing more
+        m_lOldLeft -= lFrames;
     const auto share = m_DelayFade.Share<float>();
     for (long c = 0; c < m_lNumInputs; ++c) {
         CopyFinite(pInfo->m_ppInputs[c] + lFrom, m_aInput, lFrames);
@@ -204,11 +208,11 @@ void CGrotto::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
         }
         input.Scale(m_aInput, m_aNewInput, lFrames);
         RunTrains(m_aEchoes[m_lPresent], c, m_aNewInput, m_aaWet[c], lFrames);
-        if (!old.Is(0.0f)) {
+        if (bOld) {
             for (long i = 0; i < lFrames; ++i)
                 m_aInput[i] -= m_aNewInput[i];
             RunTrains(m_aEchoes[m_lPresent ^ 1], c, m_aInput, m_aOut, lFrames);
-            old.Add(m_aOut, m_aaWet[c], lFrames);
+            Vec::Add(m_aaWet[c], m_aOut, m_aaWet[c], Vec::TLen(lFrames));
         }
     }
     m_ProcData.BeginBlock(lFrames);

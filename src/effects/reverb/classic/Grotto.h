@@ -53,7 +53,7 @@ private:
     };
     struct TEnvelope
     {
-        long m_lTrains = 0;
+        long m_lTrains = 0, m_lLength = 0; // m_lLength: frames until all its echoes have rung out
         TTrain m_aTrains[kMaxTrains];
         bool operator==(const TEnvelope&) const = default;
     };
@@ -81,11 +81,12 @@ private:
     size_t m_uNow = 0;
     TEchoes m_aEchoes[2]; // those of the envelope before ring out
     long m_lPresent = 0;  // index of those that hear the input
+    long m_lOldLeft = 0;  // frames for which the others still ring
     CReverbLine<float> m_aDry[2], m_aaAllpasses[2][kAllpasses];
     CProcData m_ProcData;
     CBiquadChain m_HighCut, m_Lows, m_Highs;
     CGlide m_DryGain, m_WetGain, m_LowGain;
-    CGlide m_OldGain, m_InputGain; // gains of the old echoes, and of the input of the present ones
+    CGlide m_InputGain; // of the present echoes; the old ones get the rest
 
     float m_aaDelayed[2][kMaxBlock], m_aaWet[2][kMaxBlock], m_aaLow[2][kMaxBlock], m_aaHigh[2][kMaxBlock];
     float m_aInput[kMaxBlock], m_aNewInput[kMaxBlock], m_aOut[kMaxBlock];
