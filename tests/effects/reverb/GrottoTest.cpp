@@ -97,7 +97,6 @@ TEST_CASE("Grotto: while the envelope is turned the dry sound goes on, and so it
     fx.Coefficients(s);
     fx.Reset();
     const std::vector<float> vSine = Sine(96000, 200.0f, 0.5f);
-    const float fPlain = 0.5f * 0.02618f * 0.02618f;
     const TSound out = Run(fx, { vSine, vSine }, { 480 }, [&](long lFrame) {
         if (lFrame % 9600 == 4800) {
             s.m_fAttack = s.m_fAttack == 300.0f ? 20.0f : 300.0f;
@@ -105,7 +104,7 @@ TEST_CASE("Grotto: while the envelope is turned the dry sound goes on, and so it
             fx.Coefficients(s);
         }
     });
-    CHECK(LargestBend(out[0], 100) < 4.0f * fPlain);
+    CHECK(LargestBend(out[0], 100) < 1.3f * 0.02618f * 0.02618f * Peak(out[0])); // a sine's own bend: 1.0
     CHECK(Difference(std::vector(out[0].begin() + 60000, out[0].end()),
                      std::vector(vSine.begin() + 60000, vSine.end())) < 1e-5f);
 }
