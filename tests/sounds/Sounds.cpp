@@ -166,22 +166,13 @@ static uint32_t Sum(const std::vector<TParameter>& vParameters, size_t uCount)
     return uSum;
 }
 
-// Whether songs would load other values, or scripts miss a name. New parameters may follow those in the table.
-static bool HaveParametersMoved(const TPlugInEntry& entry, std::istream& before, std::string& sLine)
+// Whether songs would load other values, or scripts miss a name. sWas: the number of parameters in the table, and their
+// sum; new ones may follow them.
+static bool HaveMoved(const std::vector<TParameter>& vParameters, const std::string& sWas)
 {
-    std::vector<TParameter> vParameters = ListParameters(**Create(entry, 0));
-    std::erase_if(vParameters, [](const TParameter& p) { return p.m_lFlags & CCTRLController::kFlagNotSaved; });
-    const size_t uAll = vParameters.size();
-    sLine += " " + std::to_string(uAll) + " " + std::to_string(Sum(vParameters, uAll)) + " |";
     size_t uCount = 0;
     uint32_t uSum = 0;
-    std::string sWas;
-    std::getline(before, sWas, '|');
-    if (!(std::istringstream(sWas) >> uCount >> uSum) || Sum(vParameters, uCount) == uSum)
-        return false;
-    std::printf("%s: parameters that songs and scripts know have another place, name or range, see params/README.md\n",
-                entry.m_sName.c_str());
-    return true;
+    return std::istringstream(sWas) >> uCount >> uSum && Sum(vParameters, uCount) != uSum;
 }
 
 // Whether the plug-in sounds different or has other parameters. Its line in the table gets the figures that have moved.
@@ -191,7 +182,16 @@ static bool HearPlugIn(const TPlugInEntry& entry, std::string& sLine)
     std::istringstream before(std::exchange(sLine, entry.Number() + " " + entry.m_sName + " |"));
     std::string sWas, sMost;
     std::getline(before, sWas, '|');
-    const bool bMoved = HaveParametersMoved(entry, before, sLine);
+    std::vector<TParameter> vParameters = ListParameters(**Create(entry, 0));
+    std::erase_if(vParameters, [](const TParameter& p) { return p.m_lFlags & CCTRLController::kFlagNotSaved; });
+    const size_t uCount = vParameters.size();
+    sLine += " " + std::to_string(uCount) + " " + std::to_string(Sum(vParameters, uCount)) + " |";
+    std::getline(before, sWas, '|');
+    const bool bMoved = HaveMoved(vParameters, sWas);
+    if (bMoved)
+        std::printf("%s: parameters that songs and scripts know have another place, name or range, see "
+                    "params/README.md\n",
+                    entry.m_sName.c_str());
     std::vector<unsigned> vChanged;
     unsigned uMost = 0;
     double dMost = 0.0;

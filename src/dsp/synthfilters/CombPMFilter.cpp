@@ -168,8 +168,8 @@ void CCombPMFilter::Limit(long lOffset, long lStride)
         float fPeak = 0.0f;
         for (long c = 0; c < m_lNumChannels; ++c)
             fPeak = std::max(fPeak, std::abs(m_pfOut[c][i]));
-        // As quick for sounds that feedback makes far louder than 1
-        const float fScale = std::max({ m_fEnvelope, 0.25f * std::min(fPeak, kMost), 1.0f });
+        // Feedback can make sounds far louder than 16: the envelope keeps up with them
+        const float fScale = std::max(1.0f, std::max(m_fEnvelope, std::min(fPeak, kMost)) / 16.0f);
         m_fEnvelope -= fFall * fScale;
         if (fPeak > m_fEnvelope)
             m_fEnvelope += std::min(fPeak - m_fEnvelope, fRise * fScale);

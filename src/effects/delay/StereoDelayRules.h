@@ -28,7 +28,8 @@ private:
     void Measure(int iPartner);
 
     std::vector<TShared<long>> m_vDistances;
-    uint64_t m_uHeld = 0; // a bit for each that is held with its partner, also if the song parts them meanwhile
+    // A bit for each that is held with its partner, also if the song parts them meanwhile
+    TShared<uint64_t> m_uHeld{ 0 };
 };
 
 // A menu of ready-made routings for two delays. A choice sets the inputs, phases and shares of the feedback and keeps

@@ -87,7 +87,7 @@ static float Charge(float fExcess, float& fState, float fAttack, float fRelease,
     return gain(fState);
 }
 
-template <class F> void CFeedbackCompressor::Follow(F&& gain, float fSteepness)
+template <class F> void CFeedbackCompressor::Follow(F&& gain, float fAllowance)
 {
     if (m_pProcData.m_lFrames < 1)
         return;
@@ -97,7 +97,7 @@ template <class F> void CFeedbackCompressor::Follow(F&& gain, float fSteepness)
     for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
         const float fExcess = Excess(Level(fInvThreshold * fGain, m_pSideChain[i]), fKnee, fRatio);
         // The excess falls while the state rises: the state has to stop where they meet, not go on to the old excess
-        const float fWeight = fAttack / (1.0f + fAttack * fSteepness * (fExcess + fRatio));
+        const float fWeight = fAttack / (1.0f + fAttack * fAllowance * (fExcess + fRatio));
         fGain = Charge(fExcess, fState, fWeight, fRelease, fFast, gain);
         fMin = std::min(fMin, fGain);
         m_pGains[i] = fGain;
@@ -129,8 +129,8 @@ void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
     for (long p = 0; p < lCount; ++p) {
         float fGain = 1.0f;
         for (long n = 10 * (p + 1); n > 0; --n)
-            fGain = Charge(Excess(Level(m_fInvThreshold * fGain, pLevels[p]), m_fKnee, m_fRatioFactor), fState,
-                           fAttack, fRelease, fRelease, BelsGain);
+            fGain = Charge(Excess(Level(m_fInvThreshold * fGain, pLevels[p]), m_fKnee, m_fRatioFactor), fState, fAttack,
+                           fRelease, fRelease, BelsGain);
         pGains[p] = fGain;
     }
     FinishCurve(pGains, pLevels, lCount);

@@ -35,9 +35,9 @@ protected:
     }
     void FinishCurve(float* pGains, float* pLevels, long lCount) const;
     void Finish(float fMinGain);
-    // Processes a block, for models whose gain is a function of m_fState. fSteepness: by how much that gain's natural
-    // logarithm falls for each 1 of the state; 0 if the gain has a floor.
-    template <class F> void Follow(F&& gain, float fSteepness);
+    // Processes a block, for models whose gain is a function of m_fState. fAllowance: by how much the natural logarithm
+    // of that gain falls for each 1 of the state, which keeps short attacks from going too far; 0: they don't.
+    template <class F> void Follow(F&& gain, float fAllowance);
 
     TShared<float> m_fInvThreshold{ 1.0f }, m_fKnee{ 0.0f }, m_fRatioFactor{ 0.0f };
     float m_fState = 0.0f;

@@ -321,11 +321,11 @@ void SampleQuasarPreset::checkForApplyToMultipleSources(int id, float fValue)
 void SampleQuasarPreset::repeatModRow(int id, float fValue)
 {
     const int c = SCur, iTarget = CSCur, idSelected = quick.SelectedParamID;
-    if (idSelected == kF1Cut || idSelected == kF1Res)
-        return;
-    const bool bVolume = OfSources(idSelected, kAAmp), bControl = isPlayModeControl(idSelected);
     // Not always the current source: positions stay selected when that changes
     const int iOwn = getSourceForTarget(getTargetPosition(idSelected));
+    if (iOwn < 0) // the main filter
+        return;
+    const bool bVolume = OfSources(idSelected, kAAmp), bControl = isPlayModeControl(idSelected);
     const auto chooseSource = [this](int s) { // without telling anybody
         const CStoreLock lock(m_Mutex);
         SCur = s;

@@ -73,7 +73,7 @@ public:
         m_bSettingUp = true;
         m_pFX = std::make_unique<CVoiceShifter>(GetSampleRate(), NumInputChannels(), 0, NumOutputChannels(), this,
                                                 GetMaxFrames(), CAKF_Analyzer::kAutocorrelation);
-        m_pFX->Coefficients(CVoiceShifter::kKeepUnvoiced, 1.0f);
+        m_pFX->Coefficients(CVoiceShifter::kKeepUnvoiced, 1.0f); // consonants stay as they are
         AddControllers(kParams);
         for (int i = 0; i < 12; ++i)
             AddController(

@@ -106,12 +106,9 @@ void CMixer::SetEnableCenter(bool bOn)
     if (!m_pPanner)
         return;
     if (const long lCenter = m_pPanner->GetCenterChannel(); lCenter >= 0) {
-        if (bOn)
-            m_lOutputMask |= 1L << lCenter;
-        else
-            m_lOutputMask &= ~(1L << lCenter);
+        const long lBit = 1L << lCenter;
+        SetOutputActivityMask(bOn ? m_lOutputMask | lBit : m_lOutputMask & ~lBit);
     }
-    PannerChanged();
 }
 
 void CMixer::SetSmoothing(float fMilliseconds) { m_lSmoothing = long(fMilliseconds * 0.001f * m_pProcData.m_fFs); }
@@ -223,13 +220,13 @@ void CMixer::CalcSurround(TInput& in, float fPan, float fDiversityMod)
     in.m_fLastAzimuth = fAzimuth;
     in.m_fLastDiversity = fDiversity;
     if (in.m_bLfeOnly && m_pPanner->GetLfeChannel() >= 0) {
-        std::fill_n(in.m_aSurround, kMaxOutputs, 0.0f);
-        in.m_aSurround[m_pPanner->GetLfeChannel()] = 1.0f;
+        std::fill_n(in.m_aAimedGains, kMaxOutputs, 0.0f);
+        in.m_aAimedGains[m_pPanner->GetLfeChannel()] = 1.0f;
         return;
     }
     m_pPanner->SetAzimuth(fAzimuth);
     m_pPanner->SetDiversity(fDiversity);
-    m_pPanner->CalcSurroundGain(1.0f, in.m_aSurround);
+    m_pPanner->CalcSurroundGain(1.0f, in.m_aAimedGains);
 }
 
 // One or two outputs: eight control blocks at once
@@ -271,7 +268,7 @@ void CMixer::AimSurround(TInput& in, long lFrames, long lBlock, long lStride, lo
     TLinearRamp master = m_Master;
     for (long lFrom = 0, k = 1; lFrom < lFrames; lFrom += lBlock, ++k, lModIndex += lStride) {
         const long n = std::min(lBlock, lFrames - lFrom);
-        const float fShare = float(n) / float(std::max(m_lPannerGlide - lFrom, n)); // of the way to m_aSurround
+        const float fShare = float(n) / float(std::max(m_lPannerGlide - lFrom, n)); // of the way to m_aAimedGains
         const float fGain = (in.m_fModOffset + in.m_fModScale * in.m_pLevelMod[lModIndex]) * master.AdvanceExactly(n) *
                             in.m_Level.AdvanceExactly(n);
         in.m_Pan.m_fCurrent = WrapPan(in.m_Pan.AdvanceExactly(n));
@@ -280,9 +277,9 @@ void CMixer::AimSurround(TInput& in, long lFrames, long lBlock, long lStride, lo
             CalcSurround(in, in.m_Pan.m_fCurrent + in.m_fKeyPanStart + in.m_pPanMod[lModIndex],
                          in.m_pDiversityMod[lModIndex]);
         for (size_t j = 0; j < m_vOutputs.size(); ++j) {
-            float& fPanned = in.m_aPanned[j];
-            fPanned = fShare < 1.0f ? fPanned + fShare * (in.m_aSurround[j] - fPanned) : in.m_aSurround[j];
-            in.m_aaGain[j][k] = fGain * fPanned;
+            float& f = in.m_aGlidingGains[j];
+            f = fShare < 1.0f ? f + fShare * (in.m_aAimedGains[j] - f) : in.m_aAimedGains[j];
+            in.m_aaGain[j][k] = fGain * f;
         }
     }
 }

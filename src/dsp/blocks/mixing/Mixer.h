@@ -127,9 +127,9 @@ private:
         EState m_eState = kOn;
         long m_lFadeLeft = 0; // frames
         float m_aaGain[kMaxOutputs]
-                      [1 + kRun] = {};       // the present gains, and those at the ends of the next control blocks
-        float m_aSurround[kMaxOutputs] = {}; // gains for the azimuth, diversity and panner version below
-        float m_aPanned[kMaxOutputs] = {};   // the same, but they glide when the panner's settings change
+                      [1 + kRun] = {};           // the present gains, and those at the ends of the next control blocks
+        float m_aAimedGains[kMaxOutputs] = {};   // for the azimuth, diversity and panner version below
+        float m_aGlidingGains[kMaxOutputs] = {}; // the same, but they glide when the panner's settings change
         float m_fLastAzimuth = 0.0f, m_fLastDiversity = -1.0f;
         unsigned m_uPannerVersion = 0;
     };

@@ -222,7 +222,7 @@ void CGrotto::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
     for (long c = 0; c < m_lNumInputs; ++c) {
         low.Scale(m_aaLow[c], m_aaWet[c], lFrames);
         for (long i = 0; i < lFrames; ++i)
-            m_aaWet[c][i] -= m_aaHigh[c][i]; // turned over: songs rely on it
+            m_aaWet[c][i] -= m_aaHigh[c][i]; // inverted: songs rely on it
     }
 
     for (long c = 0; c < m_lNumOutputs; ++c) {

@@ -1,4 +1,5 @@
 #include "effects/reverb/roomsimulator/DelayNtoM.h"
+#include "effects/reverb/roomsimulator/RoomSettings.h"
 
 inline namespace vxdsp {
 
@@ -44,11 +45,12 @@ const float* DelayNtoM::Read(const TPlace& place, float* pScratch, long lFrames)
     if (size_t(place.m_lInput) < m_vLines.size())
         return m_vLines[place.m_lInput].Read(m_uNow, place.m_lDelay);
     std::fill_n(pScratch, lFrames, 0.0f);
-    for (const CReverbLine<float>& line : m_vLines) {
-        const float* const p = line.Read(m_uNow, place.m_lDelay);
-        for (long i = 0; i < lFrames; ++i)
-            pScratch[i] += p[i] / float(m_vLines.size());
-    }
+    if (place.m_lInput == TRoomOutput::kAllInputs)
+        for (const CReverbLine<float>& line : m_vLines) {
+            const float* const p = line.Read(m_uNow, place.m_lDelay);
+            for (long i = 0; i < lFrames; ++i)
+                pScratch[i] += p[i] / float(m_vLines.size());
+        }
     return pScratch;
 }
 

@@ -5,7 +5,7 @@
 
 inline namespace vxdsp {
 
-// Every output gets one of the inputs or the mean of all, with a delay and a level of its own. When its input or delay
+// Every output gets one of the inputs or their mean, with a delay and a level of its own. When its input or delay
 // changes, the old tap fades into the new one.
 class DelayNtoM
 {
@@ -14,7 +14,8 @@ public:
 
     DelayNtoM(float fFs, long lInputs, long lOutputs, float fLongestMs);
 
-    void SetTap(long lOutput, long lInput, float fMs); // no such input: the mean of all
+    // lInput may be TRoomOutput::kAllInputs; no such input: silence
+    void SetTap(long lOutput, long lInput, float fMs);
     void SetLevel(long lOutput, float fLevel);
     void Reset();
     void TickleMemory() const;

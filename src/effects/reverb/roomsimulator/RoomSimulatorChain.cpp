@@ -27,12 +27,11 @@ void RoomSimulatorChain::Set(const TRoomSettings& settings)
     Unit().Set(settings);
     for (long o = 0; o < m_lNumOutputs; ++o) {
         const TRoomOutput& output = settings.m_aOutputs[o];
+        const bool bAll = output.m_iDrySource == TRoomOutput::kAllInputs;
         const long lSource = std::min(long(output.m_iDrySource), m_lNumInputs - 1);
+        const float fGain = bAll ? output.m_fDryLevel / float(m_lNumInputs) : output.m_fDryLevel;
         for (long i = 0; i < m_lNumInputs; ++i)
-            m_DryMixer.SetGain(i, o,
-                               lSource == i                         ? output.m_fDryLevel
-                               : lSource == TRoomOutput::kAllInputs ? output.m_fDryLevel / float(m_lNumInputs)
-                                                                    : 0.0f);
+            m_DryMixer.SetGain(i, o, bAll || i == lSource ? fGain : 0.0f);
     }
     if (bOtherUnit) {
         const bool bFresh = m_bFresh;

@@ -199,9 +199,10 @@ void RoomSimulatorShell::AddSourceMenu(size_t uBlock, int iParam, char const* pN
     const TRoomBlock& block = m_vOutputs[uBlock];
     const TAudioBusFormat eFormat = GetInputBusFormat(0);
     const int iInputs = int(NumInputChannels());
-    const bool bMiddle =
+    const bool bMayHearBoth =
         iInputs == 2 && !block.IsPair() && !IsLFEChannel(AngleForChannelTab(GetOutputBusFormat(0))[block.m_iFirst]);
-    auto pMenu = std::make_unique<CCTRLMenu>(pName, pShortName, "", iInputs + bMiddle, this, kTaken, true);
+    float fOwn = float(iInputs == NumOutputChannels() ? block.m_iFirst : 0);
+    auto pMenu = std::make_unique<CCTRLMenu>(pName, pShortName, "", iInputs + bMayHearBoth, this, kTaken, true);
     if (block.IsPair()) {
         for (int i = 0; i < iInputs; ++i) {
             if ((i | 1) < iInputs)
@@ -216,12 +217,13 @@ void RoomSimulatorShell::AddSourceMenu(size_t uBlock, int iParam, char const* pN
             for (int iChannel : input.Channels())
                 pMenu->SetSelectionName(i++, ChannelName(eFormat, iChannel).c_str(), nullptr, nullptr, float(iChannel),
                                         false);
-        if (bMiddle)
+        if (bMayHearBoth) {
+            fOwn = float(TRoomOutput::kAllInputs);
             pMenu->SetSelectionName(i, (ChannelName(eFormat, 0) + " " + ChannelName(eFormat, 1)).c_str(), nullptr,
-                                    nullptr, float(TRoomOutput::kAllInputs), false);
+                                    nullptr, fOwn, false);
+        }
     }
-    const int iOwn = bMiddle ? TRoomOutput::kAllInputs : NumInputChannels() == NumOutputChannels() ? block.m_iFirst : 0;
-    AddController(OutputParam(uBlock, iParam), float(iOwn), std::move(pMenu));
+    AddController(OutputParam(uBlock, iParam), fOwn, std::move(pMenu));
 }
 
 void RoomSimulatorShell::AddPatternMenus(size_t uBlock)
