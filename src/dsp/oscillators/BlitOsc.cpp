@@ -45,7 +45,7 @@ void CBlitOsc::Start()
     case kSaw:
     case kSyncedSaw: fOwnPlace = 0.95f; break;
     case kPulse:
-    case kSyncedPulse: fOwnPlace = m_bLikeSaws ? 0.95f : 0.95f * m_fWidth; break;
+    case kSyncedPulse: fOwnPlace = 0.95f * m_fWidth; break;
     default:
         if (m_fStartPhase < 0.0f)
             return;

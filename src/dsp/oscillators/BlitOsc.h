@@ -19,8 +19,6 @@ public:
     void SetWaveform(long lWaveform); // an EWaveform; takes effect with the next block
     long GetWaveform() const { return m_lRequested; }
     void SetPW(float fWidth) { m_fWidth = fWidth; } // part of the cycle in which the pulse is high
-    // For pulses that are mixed with saws: Start begins them where it begins a saw, whatever their width
-    void StartLikeSaws() { m_bLikeSaws = true; }
     // 1: added to the pulse width, or the skew (-1 to 1) of kSkewedTriangle; one value per control block
     void SetModulation(long lIndex, float* pBuffer) override;
     // Another oscillator's sync output: the synced waveforms start a cycle where it marks one
@@ -90,7 +88,6 @@ private:
     TShared<long> m_lRequested{ kTriangle };
     TShared<float> m_fWidth{ 0.0f }, m_fSyncOffset{ 0.0f };
     TShared<float> m_fNewPhase{ kNoPhase };
-    bool m_bLikeSaws = false;
 
     // Carried from block to block
     long m_lActive = kTriangle;

@@ -138,16 +138,17 @@ void CDS1Backplane::BeginBlock(long lFrames)
 CDS1Backplane::TChanges CDS1Backplane::TakeChanges(long d)
 {
     TChanges changes;
-    for (size_t w = 0; w < std::size(m_aauChanged[d]); ++w)
-        if (m_aauChanged[d][w].load(std::memory_order_relaxed) != 0)
-            for (uint64_t u = m_aauChanged[d][w].exchange(0, std::memory_order_acquire); u != 0; u &= u - 1)
-                changes.m_Params.set(64 * w + size_t(std::countr_zero(u)));
-    changes.m_bWhole = changes.m_Params.all();
-    for (long k = 0; k < CDS1Voice::kNumParams; ++k)
-        if (changes.m_Params[size_t(k)]) {
-            const float f = Word(d, k);
-            changes.m_Params[size_t(k)] = std::exchange(m_aafTaken[d][k], f) != f;
+    long lSet = 0;
+    for (size_t w = 0; w < std::size(m_aauChanged[d]); ++w) {
+        if (m_aauChanged[d][w].load(std::memory_order_relaxed) == 0)
+            continue;
+        for (uint64_t u = m_aauChanged[d][w].exchange(0, std::memory_order_acquire); u != 0; u &= u - 1, ++lSet) {
+            const size_t k = 64 * w + size_t(std::countr_zero(u));
+            const float f = Word(d, long(k));
+            changes.m_Params[k] = std::exchange(m_aafTaken[d][k], f) != f;
         }
+    }
+    changes.m_bWhole = lSet == CDS1Voice::kNumParams;
     return changes;
 }
 
@@ -161,24 +162,20 @@ void CDS1Backplane::TakeParams()
         const auto [params, bWhole] = TakeChanges(d);
         if (!bWhole && params.none())
             continue;
-        const bool bOther = bWhole && params.count() > kFewParams;
         const uint32_t uBefore = m_auRevision[d]++;
-        for (long i = d; i < (d == kKeyDrum ? kFirstSpareSlot : d + 1); ++i) {
-            TSlot& slot = m_aSlots[i];
-            if (bOther) {
-                if (m_abVoiceInUse[i])
-                    PrepareShutdown(i);
-                continue;
-            }
-            for (long k = 0; k < CDS1Voice::kNumParams; ++k) {
-                if (!params[size_t(k)])
-                    continue;
+        if (bWhole && params.count() > kFewParams) {
+            ForSlotsOf(d, [this](long i) { PrepareShutdown(i); });
+            continue;
+        }
+        const long lFirst = d, lEnd = d == kKeyDrum ? kFirstSpareSlot : d + 1;
+        for (long k = 0; k < CDS1Voice::kNumParams; ++k)
+            for (long i = lFirst; i < lEnd && params[size_t(k)]; ++i) {
                 if (CDS1Voice::EndsNote(k) && m_abVoiceInUse[i])
                     PrepareShutdown(i);
-                slot.m_pVoice->SetParam(CDS1Voice::kFirstParam + k, HeardWord(slot, d, k));
+                m_aSlots[i].m_pVoice->SetParam(CDS1Voice::kFirstParam + k, HeardWord(m_aSlots[i], d, k));
             }
-            slot.m_uRevision += !bWhole && slot.m_uRevision == uBefore;
-        }
+        for (long i = lFirst; i < lEnd && !bWhole; ++i)
+            m_aSlots[i].m_uRevision += m_aSlots[i].m_uRevision == uBefore;
     }
 }
 

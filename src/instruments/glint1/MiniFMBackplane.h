@@ -81,7 +81,7 @@ private:
     struct TGroup
     {
         TFloat8 m_Note, m_NoteTo, m_Offset, m_OffsetTo, m_Pressure, m_PressureTo;
-        TFloat8 m_BendLeft; // what is left of a bend that newer notes don't have
+        TFloat8 m_BendLeft;                                 // what is left of a bend that newer notes don't have
         TFloat8 m_ModOffset, m_ModOffsetTo;                 // keeps the modulator in tune while its envelope sustains
         TFloat8 m_Lfo;                                      // phase
         TFloat8 m_CarrierA, m_CarrierB, m_Modulator, m_Sub; // phases

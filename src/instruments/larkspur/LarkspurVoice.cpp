@@ -40,8 +40,6 @@ CLarkspurVoice::CLarkspurVoice(CProcData& procData, CLarkspurLines& lines)
     m_Clock.SetBase(1.0f);
     m_Clock.SetSyncOutput(lines[L::kMarks]);
     m_Osc2.SetSyncInput(lines[L::kMarks]);
-    for (CBlitOsc* p : { &m_Osc1, &m_Osc2 })
-        p->StartLikeSaws();
     m_Noise.SetOutput(0, lines[L::kOsc1]);
     m_Osc1.SetModulation(1, lines[L::kShape1]);
     m_Osc2.SetModulation(1, lines[L::kShape2]);
@@ -280,6 +278,12 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
         if (bSkips)
             p->SkipCycles(fHeadStart);
         p->Start();
+    }
+    // Each waveform has a place of its own for a hard start. The louder oscillator's counts for both, or they would
+    // cancel each other's fundamental.
+    if (s.m_iOscillator == S::kAnalog && s.m_fStartPhase < -1.0f) {
+        CBlitOsc &louder = s.m_fMix > 0.5f ? m_Osc2 : m_Osc1, &softer = s.m_fMix > 0.5f ? m_Osc1 : m_Osc2;
+        softer.OnSetPhase(louder.GetPhase());
     }
     m_pFilter->Reset();
     m_bFMRuns = false;

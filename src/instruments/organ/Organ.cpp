@@ -420,7 +420,7 @@ void COrgan::MidiAction()
     m_MidiQueue.ClearEvent();
     const bool bKeyDown = uKind == 0x90 && event.GetData2() > 0;
     if (m_lKeyboardMode == kSplit && uKind != 0xB0 && LearnSplit(event.GetData1()) && bKeyDown)
-        return; // a key that comes up ends its note all the same
+        return;   // a key that comes up ends its note all the same
     if (bKeyDown) // the manuals don't know what controllers have moved here
         HandOverParameters();
     NoteKey(event);

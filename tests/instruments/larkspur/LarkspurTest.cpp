@@ -30,16 +30,24 @@ TEST_CASE("Larkspur: every oscillator is in tune, at any sample rate and block l
             }
 }
 
-TEST_CASE("Larkspur: a saw and a square add up, however short the attack is")
+TEST_CASE("Larkspur: two waveforms add up, however short the attack is")
 {
-    const auto fundamental = [](float fAttack) {
-        CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
-        plugIn->CtrlSetValue(kOscMix, 0.3f);
-        plugIn->CtrlSetValue(kAmpAttack, fAttack);
-        const TSound out = PlayNotes(plugIn, { { 0.0, 0.5, 57 } }, 0.5);
-        return std::abs(Partial(out[0].data() + 12000, 12000, 220.0 / 48000.0));
-    };
-    CHECK(fundamental(0.0f) == doctest::Approx(fundamental(5.0f)).epsilon(0.1));
+    constexpr float kTriangle = 0.0f, kSaw = 1.0f, kPulse = 2.0f;
+    for (const auto& [fFirst, fSecond] : { std::pair(kSaw, kPulse), { kPulse, kSaw }, { kSaw, kTriangle } })
+        for (const float fMix : { 0.3f, 0.6f }) {
+            CAPTURE(fFirst);
+            CAPTURE(fMix);
+            const auto fundamental = [=](float fAttack) { // dB
+                CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+                plugIn->CtrlSetValue(kAnalogWave1, fFirst);
+                plugIn->CtrlSetValue(kAnalogWave2, fSecond);
+                plugIn->CtrlSetValue(kOscMix, fMix);
+                plugIn->CtrlSetValue(kAmpAttack, fAttack);
+                const TSound out = PlayNotes(plugIn, { { 0.0, 0.5, 57 } }, 0.5);
+                return 20.0 * std::log10(std::abs(Partial(out[0].data() + 12000, 12000, 220.0 / 48000.0)));
+            };
+            CHECK(std::abs(fundamental(0.0f) - fundamental(5.0f)) < 1.0);
+        }
 }
 
 TEST_CASE("Larkspur: a glide begins at the last note and an autobend at its depth; both end at the note")
