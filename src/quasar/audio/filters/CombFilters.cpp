@@ -105,48 +105,56 @@ void KAFilterCombDamp::clearHistory()
 {
     KAComb::clearHistory();
     m_delay = m_period * m_sampleRate + 0.5f;
+    m_reached = Loop();
     m_loop[0] = m_loop[1] = 0.0f;
 }
 
-template <int kChannels> void KAFilterCombDamp::Run(float* a, float* b, int n, KAFilterCombDamp& partner)
+// Two samples more than the period make up for the interpolation
+float KAFilterCombDamp::Delay() const { return std::clamp(m_period * m_sampleRate + 2.0f, 3.0f, float(m_length - 4)); }
+
+KAFilterCombDamp::TLoop KAFilterCombDamp::Loop() const
 {
     const float f = 0.99f * m_resonance;
-    float fIn = 1.0f, fBack = f;
+    TLoop loop = { 1.0f, f };
     switch (m_mode) {
-    case 0: fIn = f; break;
-    case 1: fIn = fBack = -f; break;
-    case 2: fIn = 1.0f + f; break;
+    case 0: loop.m_in = f; break;
+    case 1: loop.m_in = loop.m_back = -f; break;
+    case 2: loop.m_in = 1.0f + f; break;
     case 3:
-        fIn = -1.0f - f;
-        fBack = -f;
+        loop.m_in = -1.0f - f;
+        loop.m_back = -f;
         break;
     case 4: {
         const float r = 2.0f * m_resonance - 1.0f, q = 1.0f - std::pow(0.0001f, std::abs(r));
-        fIn = fBack = r > 0.0f ? q : -q;
+        loop.m_in = loop.m_back = r > 0.0f ? q : -q;
         break;
     }
     default: break;
     }
-
-    // Two samples more than the period make up for the interpolation
-    const float fTarget = std::clamp(m_period * m_sampleRate + 2.0f, 3.0f, float(m_length - 4));
-    float fInvDelay = 1.0f / std::max(m_delay, 3.0f);
-    const float fStep = (1.0f / fTarget - fInvDelay) / float(n);
-    m_delay = fTarget;
-
-    // Filters in the loop: (c2 + c3 / z) / (1 + c1 / z), twice
-    float c1, c2, c3;
     if (m_mode != 4) {
-        const float t = std::tan(3.1415927f * std::min(4.0f / fTarget, 0.49f)), k = 1.0f / (1.0f - 0.5f * m_damping);
-        c1 = (t - k) / (t + k);
-        c2 = 0.5f * ((1.0f - c1) / (k * k) + c1 + 1.0f);
-        c3 = 0.5f * ((c1 - 1.0f) / (k * k) + c1 + 1.0f);
+        const float t = std::tan(3.1415927f * std::min(4.0f / Delay(), 0.49f)), k = 1.0f / (1.0f - 0.5f * m_damping);
+        loop.c1 = (t - k) / (t + k);
+        loop.c2 = 0.5f * ((1.0f - loop.c1) / (k * k) + loop.c1 + 1.0f);
+        loop.c3 = 0.5f * ((loop.c1 - 1.0f) / (k * k) + loop.c1 + 1.0f);
     } else {
         const float v = std::pow(10.0f, -125.0f * m_damping * m_damping * m_period);
-        c1 = (v - 1.0f) / (v + 1.0f);
-        c2 = (0.5f * v + 0.5f) * (c1 + 1.0f);
-        c3 = (0.5f - 0.5f * v) * (c1 + 1.0f);
+        loop.c1 = (v - 1.0f) / (v + 1.0f);
+        loop.c2 = (0.5f * v + 0.5f) * (loop.c1 + 1.0f);
+        loop.c3 = (0.5f - 0.5f * v) * (loop.c1 + 1.0f);
     }
+    return loop;
+}
+
+template <int kChannels> void KAFilterCombDamp::Run(float* a, float* b, int n, KAFilterCombDamp& partner)
+{
+    const float fTarget = Delay(), fShare = 1.0f / float(n);
+    float fInvDelay = 1.0f / std::max(m_delay, 3.0f);
+    const float fStep = (1.0f / fTarget - fInvDelay) * fShare;
+    m_delay = fTarget;
+    const TLoop to = Loop();
+    TLoop loop = std::exchange(m_reached, to);
+    const TLoop step = { (to.m_in - loop.m_in) * fShare, (to.m_back - loop.m_back) * fShare, (to.c1 - loop.c1) * fShare,
+                         (to.c2 - loop.c2) * fShare, (to.c3 - loop.c3) * fShare };
 
     float* const apBuffer[2] = { a, b };
     float* const apLine[2] = { m_memory.get(), partner.m_memory.get() };
@@ -164,14 +172,19 @@ template <int kChannels> void KAFilterCombDamp::Run(float* a, float* b, int n, K
         for (int c = 0; c < kChannels; ++c) {
             float* const pLine = apLine[c];
             const float x = apBuffer[c][i], e = w0 * pLine[j0] + w1 * pLine[j1] + w2 * pLine[j2] + w3 * pLine[j3];
-            const float v = fBack * e, u1 = c2 * v + s1[c], uLoop = c2 * u1 + s2[c];
-            s1[c] = c3 * v - c1 * u1;
-            s2[c] = c3 * u1 - c1 * uLoop;
-            pLine[iWrite] = fIn * x + uLoop;
+            const float v = loop.m_back * e, u1 = loop.c2 * v + s1[c], uLoop = loop.c2 * u1 + s2[c];
+            s1[c] = loop.c3 * v - loop.c1 * u1;
+            s2[c] = loop.c3 * u1 - loop.c1 * uLoop;
+            pLine[iWrite] = loop.m_in * x + uLoop;
             apBuffer[c][i] = x + e;
         }
         iWrite = iWrite + 1 < m_length ? iWrite + 1 : 0;
         fInvDelay += fStep;
+        loop.m_in += step.m_in;
+        loop.m_back += step.m_back;
+        loop.c1 += step.c1;
+        loop.c2 += step.c2;
+        loop.c3 += step.c3;
     }
     m_write = iWrite;
     m_loop[0] = s1[0];

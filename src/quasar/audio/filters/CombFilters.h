@@ -84,11 +84,19 @@ public:
     }
 
 private:
+    struct TLoop // gains of input and feedback, and filters in the loop: (c2 + c3 / z) / (1 + c1 / z), twice
+    {
+        float m_in = 0.0f, m_back = 0.0f, c1 = 0.0f, c2 = 0.0f, c3 = 0.0f;
+    };
+
+    float Delay() const;
+    TLoop Loop() const;
     template <int kChannels> void Run(float* a, float* b, int n, KAFilterCombDamp& partner);
 
     unsigned int m_mode = 0;
     float m_resonance = 0.0f, m_damping = 0.0f;
     float m_delay = 1.0f; // samples, at the end of the last block
+    TLoop m_reached;      // at the end of the last block
     float m_loop[2] = {}; // states of the loop's filters
 };
 

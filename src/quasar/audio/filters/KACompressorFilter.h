@@ -9,18 +9,19 @@ namespace QuasarAudioLib2 {
 class KACompressorFilter final : public KAFilter
 {
 public:
-    void clearHistory() override { m_compressor.reset(m_sampleRate); }
+    void clearHistory() override;
     void setMode(unsigned int) override {}
     void setSampleRate(float fs) override { m_sampleRate = fs; }
     void setCutoff(float note) override;
     void setResonance(float resonance) override { m_resonance = resonance; }
-    void setDrive(float drive) override { m_drive = drive; }
+    void setDrive(float drive) override;
     void process(float* buffer, int n) override;
     void process2(float* a, float* b, int n, KAFilter*) override;
 
 private:
     PowerCompressor m_compressor;
-    float m_sampleRate = 44100.0f, m_position = 0.0f, m_resonance = 0.0f, m_drive = 0.0f;
+    float m_sampleRate = 44100.0f, m_position = 0.0f, m_resonance = 0.0f;
+    float m_gain = 1.0f, m_reachedGain = 1.0f; // m_reachedGain: at the end of the last block
 };
 
 } // namespace QuasarAudioLib2

@@ -60,7 +60,6 @@ struct MMFilter::TModels
         CCircuitFilter* m_circuit = nullptr; // the model, if it can run beside those of other filters
         int m_factor = 1;                    // 2: at twice the sample rate
         bool m_usesMemory = false;
-        bool m_glides = false; // to new settings, within a block
     };
     TSlot& Current() { return m_slots[m_current]; }
 
@@ -98,8 +97,6 @@ void MMFilter::TModels::TSlot::Make(int model, CDelayMemory* memories)
     default: MakePair<KAFilterBiquad>(); break;
     }
     m_left->m_model = m_right->m_model = model;
-    m_glides = m_circuit || model == kModelBiquad || model == kModelBandPass || model == kModelFM ||
-               model == kModelComb || model == kModelCombNeg;
 }
 
 void MMFilter::TModels::TSlot::Process(float* left, float* right, int n)
@@ -284,15 +281,8 @@ void MMFilter::Run(const TJob& job)
         pPair->m_left.m_truncate = pPair->m_right.m_truncate = job.m_settings.m_truncate;
     const int iParts = PartsOf(job), n = kFrames / iParts;
     for (int p = 0; p < iParts; ++p) {
-        const TControls from = m_controls, to = Point(job, p + 1);
-        const int iSteps = slot.m_glides || from == to ? 1 : n / 4, iFrames = n / iSteps; // a single step would click
-        for (int i = 1; i <= iSteps; ++i) {
-            const float f = float(i) / float(iSteps);
-            SetControls({ std::lerp(from.m_cutoff, to.m_cutoff, f), std::lerp(from.m_resonance, to.m_resonance, f),
-                          std::lerp(from.m_drive, to.m_drive, f) });
-            const int iAt = p * n + (i - 1) * iFrames;
-            slot.Process(job.m_left + iAt, job.m_right ? job.m_right + iAt : nullptr, iFrames);
-        }
+        SetControls(Point(job, p + 1));
+        slot.Process(job.m_left + p * n, job.m_right ? job.m_right + p * n : nullptr, n);
     }
     Guard(job.m_left, job.m_right);
 }

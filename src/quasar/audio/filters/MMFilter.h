@@ -61,7 +61,6 @@ private:
     struct TControls
     {
         float m_cutoff, m_resonance, m_drive;
-        bool operator==(const TControls&) const = default;
     };
 
     static TControls Point(const TJob& job, int i) { return { job.m_cutoff[i], job.m_resonance[i], job.m_drive[i] }; }

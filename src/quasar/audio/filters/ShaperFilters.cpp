@@ -3,6 +3,7 @@
 #include "dsp/oscillators/SineTables.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace QuasarAudioLib2 {
 
@@ -11,6 +12,7 @@ void KAFilterDownsample::clearHistory()
     m_sum = m_held = m_phase = 0.0f;
     m_count = 0;
     m_first = true;
+    m_reachedMix = m_mix;
 }
 
 void KAFilterDownsample::setCutoff(float note) { m_length = 0.5f * m_sampleRate / HzOfNote(note); }
@@ -20,6 +22,8 @@ void KAFilterDownsample::process(float* buffer, int n)
     if (m_first && n > 0)
         m_held = buffer[0];
     m_first = false;
+    const float fMixStep = (m_mix - m_reachedMix) / float(n);
+    float fMix = std::exchange(m_reachedMix, m_mix);
     for (int i = 0; i < n; ++i) {
         const float x = buffer[i];
         m_sum += x;
@@ -31,41 +35,58 @@ void KAFilterDownsample::process(float* buffer, int n)
             m_sum = 0.0f;
             m_count = 0;
         }
-        buffer[i] = m_mix * m_held + (1.0f - m_mix) * x;
+        fMix += fMixStep;
+        buffer[i] = fMix * m_held + (1.0f - fMix) * x;
     }
 }
 
 void KAFilterBitRed::process(float* buffer, int n)
 {
-    const int iBits = std::clamp(int(15.0f * (1.0f - m_position) + 1.0f), 0, 30);
-    const float fSteps = float(1 << iBits), fInv = 1.0f / fSteps;
+    const auto round = [&](auto&& toWhole) {
+        Shape(buffer, n, [=](float fPosition) {
+            const int iBits = std::clamp(int(15.0f * (1.0f - fPosition) + 1.0f), 0, 30);
+            const float fSteps = float(1 << iBits), fInv = 1.0f / fSteps;
+            return [=](float x) { return toWhole(x * fSteps + 0.5f) * fInv; };
+        });
+    };
     if (m_truncate)
-        Shape(buffer, n, m_gain, [=](float x) { return std::trunc(x * fSteps + 0.5f) * fInv; });
+        round([](float f) { return std::trunc(f); });
     else
-        Shape(buffer, n, m_gain, [=](float x) { return std::floor(x * fSteps + 0.5f) * fInv; });
+        round([](float f) { return std::floor(f); });
 }
 
-void KAFilterMech::process(float* buffer, int n)
+// Their louder curves are softer
+template <class TCurve> static auto Levelled(float fPosition)
 {
-    Shape(buffer, n, m_gain / (m_position + 1.0f), TMechCurve(m_position));
+    return [curve = TCurve(fPosition), fLevel = 1.0f / (fPosition + 1.0f)](float x) { return fLevel * curve(x); };
 }
 
-void KAFilterTube::process(float* buffer, int n)
-{
-    Shape(buffer, n, m_gain / (m_position + 1.0f), TTubeCurve(m_position));
-}
+void KAFilterMech::process(float* buffer, int n) { Shape(buffer, n, Levelled<TMechCurve>); }
+void KAFilterTube::process(float* buffer, int n) { Shape(buffer, n, Levelled<TTubeCurve>); }
 
 void KAFilterRingMod::setCutoff(float note) { m_step = std::min(2048.0f * HzOfNote(note) / m_sampleRate, 2047.0f); }
+
+void KAFilterRingMod::clearHistory()
+{
+    m_phase = 0.0f;
+    m_reached = { m_depth, m_shape };
+}
 
 void KAFilterRingMod::process(float* buffer, int n)
 {
     const SineLutTemplate<2048u> sine;
-    const float fDry = 1.0f - m_depth, fSine = m_depth * (1.0f - m_shape), fQuarter = m_depth * m_shape;
+    const TShares to(m_depth, m_shape);
+    TShares at = std::exchange(m_reached, to);
+    const float fDryStep = (to.m_dry - at.m_dry) / float(n), fSineStep = (to.m_sine - at.m_sine) / float(n),
+                fQuarterStep = (to.m_quarter - at.m_quarter) / float(n);
     float fPhase = m_phase;
     for (int i = 0; i < n; ++i) {
         fPhase += m_step;
         fPhase = fPhase >= 2048.0f ? fPhase - 2048.0f : fPhase;
-        buffer[i] *= fDry + fSine * sine.getValue(fPhase) + fQuarter * sine.getValue(0.25f * fPhase);
+        at.m_dry += fDryStep;
+        at.m_sine += fSineStep;
+        at.m_quarter += fQuarterStep;
+        buffer[i] *= at.m_dry + at.m_sine * sine.getValue(fPhase) + at.m_quarter * sine.getValue(0.25f * fPhase);
     }
     m_phase = fPhase;
 }

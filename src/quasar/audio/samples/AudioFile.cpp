@@ -53,7 +53,7 @@ template <class T> std::vector<std::string> AudioFileTemplate<T>::supportedFileE
 }
 
 // Reads interleaved frames into planes. Floats may go above full scale, where integers would be clipped: then all of
-// the sound becomes softer
+// the sound becomes softer. Peaks beyond 24 dB are damage. They are clipped, or the rest would be inaudible
 template <class T> static bool ReadPlanes(CAudioFileIO& io, int iStart, int iFrames, std::vector<T*> const& vTo)
 {
     const size_t uChannels = size_t(io.GetNumChannels());
@@ -63,12 +63,16 @@ template <class T> static bool ReadPlanes(CAudioFileIO& io, int iStart, int iFra
     };
     if (std::is_same_v<T, short> && io.Info().m_iSampleKind == 1 && io.ReadInPieces(iStart, iFrames, measure) != 0)
         return false;
+    const float fScale = fPeak < 16.0f ? 1.0f / fPeak : 1.0f;
+    std::vector<float> vScaled;
     const auto take = [&](float const* pFrames, long lFrom, long lCount) {
-        std::vector<float> vScaled(pFrames, pFrames + size_t(lCount) * uChannels);
-        for (float& f : vScaled)
-            f /= fPeak;
-        std::vector<T> v(vScaled.size());
-        GetConvertFloatToN(sizeof(T), std::is_same_v<T, float>)(v.data(), vScaled.data(), long(v.size()), nullptr, 1);
+        std::vector<T> v(size_t(lCount) * uChannels);
+        if (fScale < 1.0f) {
+            vScaled.resize(v.size());
+            std::transform(pFrames, pFrames + v.size(), vScaled.begin(), [=](float f) { return f * fScale; });
+            pFrames = vScaled.data();
+        }
+        GetConvertFloatToN(sizeof(T), std::is_same_v<T, float>)(v.data(), pFrames, long(v.size()), nullptr, 1);
         for (size_t c = 0; c < vTo.size(); ++c)
             for (long i = 0; i < lCount; ++i)
                 vTo[c][lFrom + i] = v[size_t(i) * uChannels + c];

@@ -13,7 +13,6 @@ void StepSequencer::trigger(int iOffset, bool bSnap)
     m_iOffset = iOffset;
     m_bSnap = bSnap;
     m_fLate = 0;
-    m_bFirstRound = true;
 }
 
 double StepSequencer::computePhaseFromPpq(double dPosition, double dLength)
@@ -27,10 +26,8 @@ double StepSequencer::computePhaseFromPpq(double dPosition, double dLength)
 void StepSequencer::takeLength(const Pattern& pattern)
 {
     const double dBeats = pattern.Beats();
-    if (std::exchange(m_dLength, dBeats) != dBeats && pattern.m_bSynced) {
+    if (std::exchange(m_dLength, dBeats) != dBeats && pattern.m_bSynced)
         m_dPhase = m_dPhase < 0 ? m_dSinceStart / dBeats : computePhaseFromPpq(m_dSinceStart, dBeats);
-        m_bFirstRound = m_bFirstRound && m_dSinceStart < dBeats;
-    }
 }
 
 // Sets the phase at the block's start as the trigger mode wants it. Answers by how many beats the pattern has moved
@@ -43,7 +40,6 @@ double StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning
     const float aGrid[] = { 0, 0, fStepBeats, 0.25f, 0.5f, 1, 2, 4 };
     if (eTrigger == kTriggerOff) {
         m_dPhase = computePhaseFromPpq(dSongPosition, dBeats);
-        m_bFirstRound = false;
     } else if (eTrigger == kTriggerOn) {
         m_dPhase -= m_iOffset * dBeatsPerFrame / dBeats;
     } else if (eTrigger <= kTriggerWhole && m_bSnap && bRunning) {
@@ -187,15 +183,17 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
     const int iSteps = pattern.m_iSteps;
     const double dBeats = pattern.Beats();
     double dStep = 0; // a pattern without length stands still
+    bool bFirstRound = false;
     if (dBeats > 0) {
         takeLength(pattern);
         m_dSinceStart += StartOnTime(fSampleRate, fTempo, bRunning, dSongPosition, eTrigger, pattern, dBeats);
+        // Until a late first step, an arpeggiator then plays nothing. A modulator always has a value
+        bFirstRound = eTrigger != kTriggerOff && pattern.m_iLanes != 1 && m_dSinceStart < (m_dPhase + 0.5) * dBeats;
         dStep = std::min(16 * fTempo / 60.0 / fSampleRate / dBeats, 1.0);
         m_dSinceStart += 4 * dStep * dBeats;
     }
 
     int iActive = -1;
-    bool bFirstRound = m_bFirstRound && pattern.m_iLanes != 1; // a modulator always has a value
     if (pattern.m_iLanes > 0 && !FillFlat(pattern, m_dPhase, dStep, m_fLate, bFirstRound, ppPoints, iActive)) {
         int aSteps[kQuasarBlockPoints]; // -1: before the first
         double dPhase = m_dPhase;
@@ -225,7 +223,6 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
     if (m_dPhase >= 1) {
         m_dPhase -= std::floor(m_dPhase);
         m_fLate = 0;
-        m_bFirstRound = false;
     }
     return iActive;
 }

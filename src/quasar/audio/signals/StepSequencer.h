@@ -56,10 +56,8 @@ public:
         takeLength(pattern);
         m_dPhase += dPassedBeats / pattern.Beats();
         m_dSinceStart += dPassedBeats;
-        if (m_dPhase >= 1) {
+        if (m_dPhase >= 1)
             m_dPhase -= double(int64_t(m_dPhase));
-            m_bFirstRound = false;
-        }
         m_fLate = 0;
         return true;
     }
@@ -78,7 +76,7 @@ public:
 
 private:
     double StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition, ArpTriggerMode eTrigger,
-                     const Pattern& pattern, double dBeats);
+                       const Pattern& pattern, double dBeats);
     void takeLength(const Pattern& pattern);
 
     double m_dPhase = 0.0;      // of the whole pattern; below 0: it hasn't begun
@@ -86,7 +84,6 @@ private:
     double m_dLength = 0.0;     // of the whole pattern, beats
     int m_iOffset = 0;
     bool m_bSnap = false;
-    float m_fLate = 0.0f;       // how late the pattern began, as a share of the first step
-    bool m_bFirstRound = false; // since the trigger: before a late first step there is nothing
+    float m_fLate = 0.0f; // how late the pattern began, as a share of the first step
 };
 }

@@ -4,6 +4,8 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/import/QuasarAudioFileImporter.h"
 #include "quasar/preset/import/QuasarInstrumentImporter.h"
+#include <functional>
+#include <utility>
 
 namespace QuasarSharedLib2 {
 
@@ -43,7 +45,7 @@ namespace {
 struct TImportJob
 {
     QuasarShellInterface& m_Shell;
-    std::string m_sPath; // empty: nothing is imported
+    std::function<void(QuasarImportManager&)> m_Run;
     std::unique_ptr<QuasarProgressBar> m_pBar;
     std::unique_ptr<QuasarImportManager> m_pImporter; // destroyed first
 };
@@ -53,23 +55,20 @@ static int Run(void* p)
 {
     std::unique_ptr<TImportJob> pJob(static_cast<TImportJob*>(p));
     QuasarShellInterface& shell = pJob->m_Shell;
-    if (pJob->m_sPath.empty())
-        pJob->m_pImporter->finalise(pJob->m_pImporter->import());
-    else
-        Import(*pJob->m_pImporter, pJob->m_sPath);
+    pJob->m_Run(*pJob->m_pImporter);
     pJob.reset();
     shell.pendingTaskFinished(false);
     return 0;
 }
 
 template <class F>
-static void Start(QuasarPreset& preset, std::string const& sPath, char const* pTitle, F const& newImporter)
+static void Start(QuasarShellInterface& shell, char const* pTitle, F const& newImporter,
+                  std::function<void(QuasarImportManager&)> run)
 {
-    QuasarShellInterface& shell = *preset.getShellInterface();
     VXWorkerThread* const pThread = shell.getImportThread();
     if (pThread)
         pThread->joinThread(false, false); // one import after another
-    auto pJob = std::make_unique<TImportJob>(TImportJob{ shell, sPath, nullptr, nullptr });
+    auto pJob = std::make_unique<TImportJob>(TImportJob{ shell, std::move(run), nullptr, nullptr });
     if (VXProgressIndicatorManager* p = shell.getProgressIndicatorManager())
         pJob->m_pBar = std::make_unique<QuasarProgressBar>(*p, nullptr, p->newProgressIndicator(pTitle, 0.1f, 1));
     pJob->m_pImporter = newImporter(QuasarJob{ pThread, pJob->m_pBar.get() });
@@ -81,18 +80,23 @@ static void Start(QuasarPreset& preset, std::string const& sPath, char const* pT
 
 void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPath)
 {
-    Start(preset, sPath, "Analyzing audio",
-          [&](QuasarJob const& job) { return NewImporter(preset, iSource, sPath, job); });
+    Start(
+        *preset.getShellInterface(), "Analyzing audio",
+        [&](QuasarJob const& job) { return NewImporter(preset, iSource, sPath, job); },
+        [=](QuasarImportManager& importer) { Import(importer, sPath); });
 }
 
 void startTimeAlign(QuasarPreset& preset)
 {
-    VXWorkerThread const* const pThread = preset.getShellInterface()->getImportThread();
+    QuasarShellInterface& shell = *preset.getShellInterface();
+    VXWorkerThread const* const pThread = shell.getImportThread();
     if (pThread && pThread->isRunning())
         return; // the import does it at its end
     if (QuasarTimeAligner::isAwaited(preset))
-        Start(preset, "", "Computing time alignment",
-              [&](QuasarJob const& job) { return std::make_unique<QuasarTimeAligner>(preset, job); });
+        Start(
+            shell, "Computing time alignment",
+            [&](QuasarJob const& job) { return std::make_unique<QuasarTimeAligner>(preset, job); },
+            [](QuasarImportManager& aligner) { aligner.finalise(aligner.import()); });
 }
 
 } // namespace QuasarSharedLib2

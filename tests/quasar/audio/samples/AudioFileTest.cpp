@@ -56,6 +56,9 @@ TEST_CASE("Samples: what is read of a file")
     CHECK(file.getSamples(0)[0] == 8192);
     CHECK(file.getSamples(0)[1] == 32767);
     CHECK(file.getSamples(0)[2] == -16384);
+    const TTempSoundFile damaged({ 0.5f, 1000.0f }); // the rest can still be heard
+    REQUIRE(file.load(damaged.m_sPath, 0, 0, 0, 0, false));
+    CHECK(file.getSamples(0)[0] == 16384);
 }
 
 TEST_CASE("Samples: rates, cuts and turns")
