@@ -22,12 +22,12 @@ double StepSequencer::computePhaseFromPpq(double dPosition, double dLength)
     return dCycles - std::floor(dCycles);
 }
 
-// With another note length or number of steps, the pattern goes on where it would be, had it been so since its start.
-// With another free rate it goes on from where it is
-void StepSequencer::takeLength(const Pattern& pattern)
+// With another note length or number of steps, a pattern in a running song goes on where it would be, had it been so
+// since its start. Otherwise it goes on from where it is
+void StepSequencer::takeLength(bool bRunning, const Pattern& pattern)
 {
     const double dBeats = pattern.Beats();
-    if (std::exchange(m_dLength, dBeats) != dBeats && pattern.m_bSynced) {
+    if (std::exchange(m_dLength, dBeats) != dBeats && bRunning && pattern.m_bSynced) {
         m_dPhase = m_dPhase < 0 ? m_dSinceStart / dBeats : computePhaseFromPpq(m_dSinceStart, dBeats);
         m_bFirstRound = m_bFirstRound && m_dSinceStart < dBeats;
     }
@@ -188,7 +188,7 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
     const double dBeats = pattern.Beats();
     double dStep = 0; // a pattern without length stands still
     if (dBeats > 0) {
-        takeLength(pattern);
+        takeLength(bRunning, pattern);
         m_dSinceStart += StartOnTime(fSampleRate, fTempo, bRunning, dSongPosition, eTrigger, pattern, dBeats);
         dStep = std::min(16 * fTempo / 60.0 / fSampleRate / dBeats, 1.0);
         m_dSinceStart += 4 * dStep * dBeats;
