@@ -32,14 +32,20 @@ template <class TFree> void TSynced<TFree>::SetFreePreset(float fPreset)
 
 template <class TFree> void TSynced<TFree>::Switch(bool bSynced, bool bConvert)
 {
-    const float fValue = this->GetValue(), fPreset = this->GetPresetValue(), fBefore = m_fValueBefore.Exchange(NAN);
+    const float fValue = this->GetValue(), fPreset = this->GetPresetValue();
+    const long lPosition = this->GetPosition(), lBefore = m_lPositionBefore;
     m_bSynced = bSynced;
     this->InvalidateValue();
     this->GetDelegate()->AutomationCallback(this->GetIndex(), kHintDescriptionsChanged, -1, kSourceLibrary);
     CNoteValues::TTempo tempo;
     if (bConvert && CNoteValues::GetTempo(*this->GetDelegate(), tempo)) {
-        this->SetValue(std::isnan(fBefore) ? Converted(fValue, tempo) : fBefore, CCTRLController::kModeHostText);
-        m_fValueBefore = fValue;
+        if (lBefore < 0)
+            this->SetValue(Converted(fValue, tempo), CCTRLController::kModeHostText);
+        else
+            this->SetFaderPosition(lBefore, CCTRLController::kModeHostText);
+        m_lPositionBefore = lPosition;
+    } else {
+        m_lPositionBefore = -1;
     }
     if (fPreset != m_fMadePreset) { // the first switch, or somebody has set another default since
         TakePreset(fPreset);

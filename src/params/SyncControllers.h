@@ -29,7 +29,7 @@ public:
     void SetFaderPosition(long lPosition, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource,
                           bool bFlag) override
     {
-        m_fValueBefore = NAN;
+        m_lPositionBefore = -1;
         TFree::SetFaderPosition(lPosition, lMode, pSender, lCause, eSource, bFlag);
     }
 
@@ -48,7 +48,7 @@ private:
     // The default on the scale that was left, and what it was converted to. Switching back restores the first, even at
     // another tempo.
     TShared<float> m_fPresetBefore{ 0.0f }, m_fMadePreset{ NAN };
-    TShared<float> m_fValueBefore{ NAN }; // the same for the value, until somebody sets another
+    TShared<long> m_lPositionBefore{ -1 }; // on the scale that was left, until somebody sets another; -1: none
 };
 
 // Forwards all conversions to another parameter

@@ -50,6 +50,7 @@ TEST_CASE("Free values become note values at the host's tempo, and come back")
             CHECK(Text(*pCtrl, pCtrl->GetPosition()) == c.m_aNote);
             CHECK(pCtrl->GetValueType(pCtrl->GetValue()) ==
                   (std::string(c.m_aNote).find("Bar") != std::string::npos ? 1 : 2));
+            pCtrl->SetValue(pCtrl->GetValue()); // or else the old value would come back
             CHECK(pCtrl->SetSync(false, true));
             CHECK(pCtrl->GetValue() == doctest::Approx(c.m_fBack).epsilon(0.02));
             CHECK(pCtrl->GetPresetValue() == doctest::Approx(c.m_fFree).epsilon(1e-4));
@@ -98,6 +99,16 @@ TEST_CASE("A time comes back from the note values as it was, and its note from t
     pCtrl->SetValue(pCtrl->GetValue()); // somebody means this note
     pCtrl->SetSync(false, true);
     CHECK(pCtrl->GetValue() == 250.0f);
+
+    // Several positions may have the same rounded value
+    CCTRLPolySync rate("Rate", "Rate", "Hz", 0.5f, 10.0f, 1, 400, &recorder, false, "%.2f", 2, 0.1f, 0, nullptr, 1.0f,
+                       false, false);
+    for (const long lPosition : { 200L, 201L, 202L, 203L }) {
+        rate.SetFaderPosition(lPosition);
+        for (const bool bSynced : { true, false })
+            rate.SetSync(bSynced, true);
+        CHECK(rate.GetPosition() == lPosition);
+    }
     ResetTransportState();
 }
 

@@ -46,7 +46,7 @@ void CDEPTranslateSync::UpdateRequest(long lIndex, long lPosition, long lMode, E
         return;
     const float fRate = pRate->GetValue();
     if (IsWatched(kRate, lIndex)) {
-        m_fRateBefore = 0.0f;
+        m_lPositionBefore = -1;
         pSwitch->SetFaderPosition(fRate <= 0.0f, lMode, this, lIndex, eSource, false);
         return;
     }
@@ -56,8 +56,10 @@ void CDEPTranslateSync::UpdateRequest(long lIndex, long lPosition, long lMode, E
     const bool bOn = lPosition != 0;
     if (!IsWatched(kSwitch, lIndex) || bOn == (fRate < 0.0f) || !CNoteValues::GetTempo(*pRate->GetDelegate(), tempo))
         return;
-    const float fBefore = m_fRateBefore.Exchange(fRate);
-    pRate->SetValue(fBefore != 0.0f ? fBefore : Converted(fRate, tempo), lMode, this, lIndex, eSource);
+    if (const long lBefore = m_lPositionBefore.Exchange(pRate->GetPosition()); lBefore < 0)
+        pRate->SetValue(Converted(fRate, tempo), lMode, this, lIndex, eSource);
+    else
+        pRate->SetFaderPosition(lBefore, lMode, this, lIndex, eSource, false);
 }
 
 bool CDEPTranslateSync::MouseRequest(long lIndex, bool bDown)

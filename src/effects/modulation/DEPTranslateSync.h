@@ -15,6 +15,6 @@ public:
 
 private:
     enum { kSwitch, kRate };
-    TShared<float> m_fRateBefore{ 0.0f }; // the rate that was converted, until somebody sets another; 0: none
+    TShared<long> m_lPositionBefore{ -1 }; // of the rate that was converted, until somebody sets another; -1: none
 };
 }

@@ -241,7 +241,6 @@ CClavinet::CClavinet(float fFs, long lOutputs, CBasicFXHost* pHost)
         p->SetParameter(kSmoothTime, 52.1f);
         p->SetParameter(kUnlinkLfos, 0.0f);
         p->SetParameter(kPhaseSpread, bFlanger ? 90.0f : 180.0f);
-        p->SetLfoSyncPhase(0, 0.0f, 1, -1); // a synced sweep turns on the beat
     }
 }
 
@@ -325,8 +324,8 @@ void CClavinet::SetSyncedRate(float fBars, float fNotes)
 void CClavinet::FollowSong()
 {
     const float fHz = m_Sync.GetPeriodRate(), fPhase = m_Sync.GetBlockPhase();
-    m_Chorus.FollowSong(0, fHz, fPhase);
-    m_Flanger.FollowSong(0, fHz, fPhase);
+    for (CModulationDelay* p : { &m_Chorus, &m_Flanger })
+        p->FollowSong(0, fHz, fPhase + 0.25f); // their phase 0 is the middle of a sweep, which is to turn on the beat
     m_Phaser.FollowSong(1, fHz, fPhase);
 }
 

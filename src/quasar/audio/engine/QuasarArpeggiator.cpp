@@ -256,7 +256,7 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
             if (k == iHeard || uModulating >> k & 1)
                 continue;
             other.m_iSteps = preset.getArpNumSteps(iArp, k);
-            if (!m_aSequencers[k].keepTime(trigger, m_dUnheardBeats, other))
+            if (!m_aSequencers[k].keepTime(trigger, m_dUnheardBeats, block.m_bRunning, other))
                 advance(k, other);
         }
         m_dUnheardBeats = 0;

@@ -21,12 +21,12 @@ double StepSequencer::computePhaseFromPpq(double dPosition, double dLength)
     return dCycles - std::floor(dCycles);
 }
 
-// With another note length or number of steps, the pattern goes on where it would be, had it been so since its start.
-// With another free rate it goes on from where it is
-void StepSequencer::takeLength(const Pattern& pattern)
+// With another note length or number of steps, a pattern in a running song goes on where it would be, had it been so
+// since its start. Otherwise it goes on from where it is
+void StepSequencer::takeLength(bool bRunning, const Pattern& pattern)
 {
     const double dBeats = pattern.Beats();
-    if (std::exchange(m_dLength, dBeats) != dBeats && pattern.m_bSynced)
+    if (std::exchange(m_dLength, dBeats) != dBeats && bRunning && pattern.m_bSynced)
         m_dPhase = m_dPhase < 0 ? m_dSinceStart / dBeats : computePhaseFromPpq(m_dSinceStart, dBeats);
 }
 
@@ -185,7 +185,7 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
     double dStep = 0; // a pattern without length stands still
     bool bFirstRound = false;
     if (dBeats > 0) {
-        takeLength(pattern);
+        takeLength(bRunning, pattern);
         m_dSinceStart += StartOnTime(fSampleRate, fTempo, bRunning, dSongPosition, eTrigger, pattern, dBeats);
         // Until a late first step, an arpeggiator then plays nothing. A modulator always has a value
         bFirstRound = eTrigger != kTriggerOff && pattern.m_iLanes != 1 && m_dSinceStart < (m_dPhase + 0.5) * dBeats;

@@ -49,11 +49,11 @@ public:
 
     // Advances a pattern that isn't heard, by any time. False: it is about to begin, or follows the song, so it needs
     // advance
-    bool keepTime(ArpTriggerMode eTrigger, double dPassedBeats, const Pattern& pattern)
+    bool keepTime(ArpTriggerMode eTrigger, double dPassedBeats, bool bRunning, const Pattern& pattern)
     {
         if (eTrigger == kTriggerOff || m_iOffset || m_bSnap || !(pattern.Beats() > 0))
             return false;
-        takeLength(pattern);
+        takeLength(bRunning, pattern);
         m_dPhase += dPassedBeats / pattern.Beats();
         m_dSinceStart += dPassedBeats;
         if (m_dPhase >= 1)
@@ -77,7 +77,7 @@ public:
 private:
     double StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition, ArpTriggerMode eTrigger,
                        const Pattern& pattern, double dBeats);
-    void takeLength(const Pattern& pattern);
+    void takeLength(bool bRunning, const Pattern& pattern);
 
     double m_dPhase = 0.0;      // of the whole pattern; below 0: it hasn't begun
     double m_dSinceStart = 0.0; // beats

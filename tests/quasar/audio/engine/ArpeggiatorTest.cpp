@@ -482,12 +482,13 @@ TEST_CASE("Quasar arpeggiator: notes stay on the beat, whenever its rate or numb
         ArpTriggerMode m_eTrigger;
         float m_fRate;
         float m_aSeconds[2];       // of the next notes
-        float m_fSongStart = 0.0f; // seconds
+        float m_fSongStart = 0.0f; // seconds; below 0: there is no song
     } aCases[] = {
         { "sixteenths", kTriggerOn, 21.0f / 31, { 1.75f, 1.875f } },
         { "eighths", kTriggerOn, 18.0f / 31, { 1.75f, 2.0f } },
         { "eighths, before the first step", kTriggerWhole, 18.0f / 31, { 2.0f, 2.25f } },
         { "eighths, a key from before the song", kTriggerOn, 18.0f / 31, { 1.75f, 2.0f }, 1.0f },
+        { "eighths without a song, from its place", kTriggerOn, 18.0f / 31, { 1.8f, 2.05f }, -1.0f },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
@@ -498,7 +499,7 @@ TEST_CASE("Quasar arpeggiator: notes stay on the beat, whenever its rate or numb
         rig.RunTo(0.5f);
         rig.NoteOn(60);
         rig.RunTo(c.m_fSongStart);
-        rig.m_bRunning = true;
+        rig.m_bRunning = c.m_fSongStart >= 0.0f;
         rig.RunTo(1.67f); // within a sixteenth
         rig.m_Preset.m_ArpRate.m_fValue = c.m_fRate;
         rig.m_Preset.m_iArpSteps = 4;
