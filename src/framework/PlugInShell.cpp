@@ -397,8 +397,10 @@ void CPlugInShell::PlayBlock(TProcessInfo* pInfo)
 
     const long lExpected = m_lLastBlockPosition + m_lLastBlockFrames;
     const bool bBegins = m_lLastBlockFrames < 0;
-    m_lLastBlockPosition = pInfo->m_lPosition;
-    m_lLastBlockFrames = pInfo->m_lFrames;
+    if (!bBegins || pInfo->m_lFrames > 0) { // after empty blocks the sound still begins
+        m_lLastBlockPosition = pInfo->m_lPosition;
+        m_lLastBlockFrames = pInfo->m_lFrames;
+    }
     if (HasBus0(pInfo)) {
         // What the song sends with its first block comes behind the reset. Instruments have got their notes by now.
         if (bBegins && m_bChanged && GetPlugInType() == kPlugInEffect) {

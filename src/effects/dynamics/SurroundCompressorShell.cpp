@@ -234,11 +234,12 @@ public:
     }
     void OnReset() override
     {
-        m_pFX->Reset();
+        OnBegin();
         for (auto& aKind : m_apGroups)
             for (CDEPSliderGroup* pGroup : aKind)
                 pGroup->ForgetLanes();
     }
+    void OnBegin() override { m_pFX->Reset(); } // the first block's lanes count
 
     using CPlugInShell::CheckCompatibility;
     bool CheckCompatibility(tSetHeader const& header) override // accepts the stereo compressor's settings, too

@@ -85,10 +85,11 @@ public:
     }
     void OnReset() override
     {
-        m_pCore->Reset();
+        OnBegin();
         if (!m_bBySong)
             EndGesture();
     }
+    void OnBegin() override { m_pCore->Reset(); } // a gesture may have begun since the reset
     void OnTickleMemory() override { m_pCore->TickleMemory(); }
     CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;

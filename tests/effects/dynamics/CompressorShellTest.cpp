@@ -139,4 +139,15 @@ TEST_CASE("faders of a group move together, its channels get one gain")
     for (int i = 0; i < 200; ++i)
         quad.Run(512);
     CHECK(quad.m_vOut[1][511] < 0.7f * quad.m_vOut[3][511]);
+
+    // A lane that the song has sent with its first block keeps its fader
+    const auto song = [&](long lChannel, long lPosition) {
+        quad->CtrlSetFaderPosition(SurroundThreshold(lChannel), lPosition, kSourceAutomation);
+    };
+    quad->Reset();
+    song(0, 20);
+    song(1, 40);
+    quad.Run(512);
+    song(0, 30);
+    CHECK(quad->CtrlGetFaderPosition(SurroundThreshold(1)) == 40);
 }

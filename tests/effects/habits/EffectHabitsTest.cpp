@@ -313,8 +313,10 @@ TEST_CASE("What is set between a reset and the first sound holds from its first 
                 plugIn->Reset();
                 Play(plugIn, 0.1, Round(vNoise));
                 const long lBefore = plugIn->CtrlGetFaderPosition(i), lRange = plugIn->CtrlGetRange(i);
-                if (!bBefore)
+                if (!bBefore) {
                     plugIn->Reset();
+                    plugIn.Run(0); // which some hosts send first
+                }
                 plugIn->CtrlSetFaderPosition(i, (lBefore + std::max(lRange / 2, 1L)) % (lRange + 1), kSourceUser);
                 if (bBefore)
                     plugIn->Reset();
