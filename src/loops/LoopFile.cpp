@@ -175,7 +175,7 @@ eLooperErrorCodes TLoopFile::Open(CFileRef const& file, bool bAnalyse, CLoopStre
     if (bAnalyse) {
         const CAnalysisIndicator indicator(file, true);
         // Loops know their beats. Others may know their tempo: then the end is taken to the nearest eighth of a beat.
-        if (const double dBeats = 0.5 * double(info.m_fBeats); IsTempo(60.0 * dBeats / p->Seconds())) {
+        if (const double dBeats = info.Quarters(); IsTempo(60.0 * dBeats / p->Seconds())) {
             p->m_dBeats = dBeats;
             p->m_dTempo = 60.0 * dBeats / p->Seconds();
         } else if (double dTempo; (bOneTempo = ReadTempo(file, info, dTempo)) && IsTempo(dTempo)) {

@@ -133,7 +133,7 @@ int CLoopRecorderFX::ImportFile(CFileRef const& file, bool bOfSetting)
         return kNoFile;
     CAudioFileIO io(file, 8);
     AudioFileInfo const info = io.Info();
-    const bool bTagged = info.m_iTags > 0 && info.m_fBeats > 0.0f;
+    const bool bTagged = info.m_uBeats > 0;
     if (!io.IsOpen())
         return Refuse("File is no sound", kUnusable);
     if (info.m_uChannels > 2)
@@ -148,7 +148,7 @@ int CLoopRecorderFX::ImportFile(CFileRef const& file, bool bOfSetting)
     const double dSeconds = double(info.m_llFrames) / double(info.m_uSampleRate);
     double dBeats = 0.0;
     if (bTagged)
-        dBeats = 0.125 * double(info.m_fBeats) * double(info.m_uBeatValue); // as the recorder has counted them
+        dBeats = double(info.m_uBeats); // of the recorder's metre, as they were counted
     else if (info.m_dTempo > 0.0)
         dBeats = std::floor(double(float(dSeconds / 60.0 * info.m_dTempo)) * 8.0 + 0.5) / 8.0;
     // Slow songs make long loops: what was recorded in one has to come back

@@ -434,7 +434,7 @@ void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
                 out.In(pressure, false);
             }
         };
-        if (IsKeyPressure(event) && m_Triggers.Press(event, press))
+        if (IsKeyPressure(event) && m_Triggers.ForEachOf(event, press))
             continue;
         if (!bOn && !IsNoteOff(event)) {
             for (TTrigger& trigger : m_Triggers)

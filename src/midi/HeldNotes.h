@@ -71,12 +71,12 @@ public:
         event.articulation = note.m_uArticulation;
         return true;
     }
-    // Pressure on a key is for all notes that the key has started. False: there are none.
-    template <class F> bool Press(CMidiEvent<ZeroExtension> const& pressure, F&& use) const
+    // All notes that the key of an event has started, for pressure on the key. False: there are none.
+    template <class F> bool ForEachOf(CMidiEvent<ZeroExtension> const& event, F&& use) const
     {
         bool bHeld = false;
         for (T const& n : *this)
-            if (n.IsSameKey(pressure) && n.DifferenceFrom(pressure) < 2) {
+            if (n.IsSameKey(event) && n.DifferenceFrom(event) < 2) {
                 use(n);
                 bHeld = true;
             }

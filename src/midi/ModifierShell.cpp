@@ -241,7 +241,7 @@ void CMidiModifierShell::Other(TEvent event, CMidiEventQueue& out)
         pressure.SetData1(note.m_iSent);
         out.In(pressure, false);
     };
-    if (IsKeyPressure(event) && m_Held.Press(event, press))
+    if (IsKeyPressure(event) && m_Held.ForEachOf(event, press))
         return;
     int iValue;
     if (!m_bActive || !Matches(event, iValue)) {

@@ -228,10 +228,8 @@ void CMidiRandomizerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
             m_Held.ForgetLost(event);
         else if (IsPanic(event))
             m_Held.LetGo(event, [](auto&) {});
-        if (int iSent = event.GetData1(); IsKeyPressure(event)) {
-            m_Held.Press(event, [&](THeldNote const& note) { iSent = note.m_iSent; });
-            event.SetData1(iSent);
-        }
+        if (const TEvent pressure = event; IsKeyPressure(event))
+            m_Held.ForEachOf(pressure, [&](THeldNote const& note) { event.SetData1(note.m_iSent); });
         if (int iValue; Matches(event, iValue) && IsChosen(iValue))
             Randomize(event, iValue);
         if (IsNoteOff(event))

@@ -207,7 +207,7 @@ void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
                 continue;
         } else if (bActive && IsKeyPressure(event)) {
             int iSent = Move(event.GetData1());
-            m_Held.Press(event, [&](TNote const& note) { iSent = note.m_iSent; });
+            m_Held.ForEachOf(event, [&](TNote const& note) { iSent = note.m_iSent; });
             if (!IsNote(iSent))
                 continue;
             event.SetData1(iSent);

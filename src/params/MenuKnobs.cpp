@@ -5,11 +5,11 @@
 inline namespace vxdsp {
 
 CMenuKnobs::CMenuKnobs(CPlugInShell& shell, std::vector<long> const& vMenus, std::vector<long> const& vKnobs, TSet pSet)
-    : m_Shell(shell), m_pSet(pSet), m_lMenus(long(vMenus.size()))
+    : m_Shell(shell), m_pSet(pSet)
 {
-    for (auto const* p : { &vMenus, &vKnobs })
-        for (long l : *p)
-            m_vParams.push_back({ .m_lIndex = l });
+    for (const bool bMenu : { true, false })
+        for (long l : bMenu ? vMenus : vKnobs)
+            m_vParams.push_back({ .m_lIndex = l, .m_bMenu = bMenu });
 }
 
 void CMenuKnobs::SetController(CPlugInShell& shell, long lIndex, long lPosition, EventSource eSource)
@@ -36,9 +36,10 @@ void CMenuKnobs::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource e
         pParam->m_lBefore = lBefore;
     pParam->m_lSent = lPosition;
     pParam->m_Moment.Set(m_Shell);
-    if (pParam - m_vParams.begin() >= m_lMenus || std::clamp(lPosition, 0L, m_Shell.CtrlGetRange(lIndex)) == lBefore)
+    if (!pParam->m_bMenu || std::clamp(lPosition, 0L, m_Shell.CtrlGetRange(lIndex)) == lBefore)
         return set(lIndex, lPosition);
 
+    // The entry before gets back what it had. The knobs come first, because menus behind this one change them, too.
     for (auto p = pEnd; --p != pParam;)
         if (p->m_Moment.IsNow(m_Shell))
             set(p->m_lIndex, p->m_lBefore);

@@ -28,12 +28,12 @@ private:
     struct TParam
     {
         long m_lIndex;
+        bool m_bMenu;
         TShared<long> m_lSent{ 0 }, m_lBefore{ 0 }; // positions
         CSentMoment m_Moment{};
     };
     CPlugInShell& m_Shell;
     const TSet m_pSet;
-    const long m_lMenus;
     std::vector<TParam> m_vParams; // first the menus
 };
 }

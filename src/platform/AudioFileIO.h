@@ -22,15 +22,15 @@ struct AudioFileInfo
     bool m_bSwapped = false, m_bCompressed = false;
 
     int m_iTransientMarks = 0;
-    float m_fBeats = 0.0f;     // twice the number of quarters; 0: not known
-    uint16_t m_uBeatValue = 4; // of the beats that the file counts: 8 for eighths
-    int m_iTags = 0;           // 1: the file says how many beats it has
+    uint32_t m_uBeats = 0;     // 0: not known
+    uint16_t m_uBeatValue = 4; // 8: the file counts eighths
     bool m_bNoStretch = false; // the file says that it is no loop; it may still have a tempo
     double m_dTempo = 0.0;     // beats per minute; 0: not known
     int m_iTempoMarkers = 0, m_iMarkers = 0;
     uint8_t m_uRootKey = 0; // 0: none
     int64_t m_llLoopStart = 0, m_llLoopLength = 0, m_llRegionStart = 0, m_llRegionLength = 0;
 
+    double Quarters() const { return 4.0 * double(m_uBeats) / double(m_uBeatValue); }
     int QuillonLoopTempo() const; // beats per minute times 10000; 0 without beats
 };
 

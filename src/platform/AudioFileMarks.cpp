@@ -190,19 +190,18 @@ void ReadAudioFileInfo(CFileIO const& io, TAudioContainer const& file, AudioFile
         info.m_dTempo = vTempos[0].m_dTempo;
     // The chunk has the same byte order in all files
     if (const CBody tags(io, file, FourCC("basc")); tags.Size() >= 12) {
-        info.m_iTags = 1;
-        const auto uValue = uint16_t(tags.Get(14, 2, true));
-        info.m_uBeatValue = std::has_single_bit(uValue) ? uValue : 4;
-        info.m_fBeats = 8.0f * float(tags.Get(4, 4, true)) / float(info.m_uBeatValue);
+        info.m_uBeats = uint32_t(tags.Get(4, 4, true));
+        if (const auto uValue = uint16_t(tags.Get(14, 2, true)); std::has_single_bit(uValue))
+            info.m_uBeatValue = uValue;
         info.m_bNoStretch = tags.Get(0, 4, true) == 0;
     }
 }
 
 int AudioFileInfo::QuillonLoopTempo() const
 {
-    if (!(m_fBeats > 0.0f) || m_llFrames < 1)
+    if (m_llFrames < 1)
         return 0;
-    return int(std::min(10000.0 * 30.0 * double(m_fBeats) * double(m_uSampleRate) / double(m_llFrames), 2e9) + 0.5);
+    return int(std::min(10000.0 * 60.0 * Quarters() * double(m_uSampleRate) / double(m_llFrames), 2e9) + 0.5);
 }
 
 short GetAudioFileInfo(CFileRef const& file, unsigned, AudioFileInfo* pInfo, void* pBuffer, long lBytes,

@@ -916,7 +916,7 @@ TEST_CASE("A loop is stored as it sounds and comes back at any rate")
     REQUIRE(rig->ExportTapeLoop(file) == 0);
     CAudioFileIO io(file, 0);
     CHECK(io.GetNumFrames() == 96000);
-    CHECK(io.Info().m_fBeats == 8.0f); // twice four quarters
+    CHECK(io.Info().Quarters() == 4.0);
     CHECK(rig->ExportTapeLoop(CFileRef((sFolder + "/new/loop.aif/below").c_str())) != 0);
     CHECK(io.Open(file, 0) == 0); // the failure has left it alone
 

@@ -306,7 +306,7 @@ TEST_CASE("Sound files: damaged ones open with what is there, or not at all")
         REQUIRE(io.Close() == 0);
         AudioFileInfo info;
         CHECK(GetAudioFileInfo(file.m_Ref, 0, &info, nullptr, 0, kGetInfo) == 0);
-        CHECK(info.m_fBeats == 16.0f);
+        CHECK(info.m_uBeats == 8);
         CHECK(info.QuillonLoopTempo() == 8 * 48 * 60 * 10000);
 
         const std::string sWhole = file.Content();

@@ -346,7 +346,7 @@ void VXDSPSamplerZoneAnalyser::FindLoop(TMaterial& material, bool bUseEmbeddedLo
     const float fSustained = -24.0f - material.Softness(); // dB
     AudioFileInfo const& info = material.m_Info;
     long long llLoopStart = info.m_llLoopStart, llLoopLength = info.m_llLoopLength;
-    if (info.m_fBeats > 0.0f && llLoopLength == 0) {
+    if (info.m_uBeats > 0 && llLoopLength == 0) {
         llLoopStart = 0;
         llLoopLength = info.m_llFrames;
     }

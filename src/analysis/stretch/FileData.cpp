@@ -91,9 +91,9 @@ short FileData::ReadFromFile(CFileRef const& file, FileDataUserInfo const* pRequ
     m_nChannels = int(info.m_uChannels);
     m_nRootKey = info.m_uRootKey;
     m_bNoStretch = info.m_bNoStretch;
-    m_dFileTempo = BeatsToTempo(double(info.m_fBeats));
+    m_dFileTempo = BeatsToTempo(2.0 * info.Quarters());
     TakeTransients(file, info, request);
-    const bool bLoop = info.m_iTransientMarks > 0 && info.m_fBeats > 0.0f;
+    const bool bLoop = info.m_iTransientMarks > 0 && info.m_uBeats > 0;
     if (!bLoop && !(pRequest && request.bLoadAlways))
         return 0;
     if (request.nReadMode == 0) {

@@ -116,7 +116,8 @@ CMidiScriptsBaseShell::EScript CMidiJavaScriptShell::TakeScript(std::string cons
 {
     if (!IsSetUp())
         return EScript::NotTaken;
-    if (!IsValidUTF8(sScript) || sScript.find('\0') != std::string::npos) { // it would run as an empty one
+    // It would run as an empty one. UTF-16 may be valid, but has zeros between its characters.
+    if (!IsValidUTF8(sScript) || sScript.find_first_not_of('\0', sScript.find('\0')) != std::string::npos) {
         pfnConsole("The script isn't stored as UTF-8.\n");
         return EScript::Fails;
     }

@@ -109,7 +109,7 @@ bool AudioFileTemplate<T>::load(std::string const& sPath, float fMaxSeconds, int
     file.m_bTruncated = bLimited;
     file.m_iOrigStart = iStartFrame;
     file.m_iRootKey = info.m_uRootKey ? int(int8_t(info.m_uRootKey)) : -1;
-    file.m_fBeats = 0.5f * info.m_fBeats;
+    file.m_fBeats = float(info.Quarters());
     file.m_bOneShot = info.m_bNoStretch;
     file.m_fTempo = file.m_bOneShot ? 0.0f : float(info.m_dTempo);
     const bool bBeats = file.m_fBeats > 0.0f && info.m_llLoopLength == 0; // then it loops as a whole
