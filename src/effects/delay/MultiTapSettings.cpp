@@ -7,12 +7,12 @@ using C = CCTRLController;
 using namespace MultiTap;
 
 static constexpr uint32_t kInfoTag = 0x496E666F, kFirstTapTag = 0x54617041; // 'Info', 'TapA'
-// What the record about the places says of those in surround. A radius is an amount between equal layouts, a diversity
-// from mono and stereo; older settings don't say which.
-enum ESurroundPlaces : uint32_t { kNoPlaces, kSomePlaces, kPlacesByAmount, kPlacesByDiversity };
-static ESurroundPlaces PlacesOf(CPlugInShell const& shell)
+// What the record about the places says of those in surround. Their radius is an amount between equal layouts, a
+// diversity from mono and stereo; older settings, and those of stereo tracks, don't say which.
+enum ESurroundPlaces : uint32_t { kNoPlaces, kEitherRadius, kRadiusIsAmount, kRadiusIsDiversity };
+static ESurroundPlaces RadiusOf(CPlugInShell const& shell)
 {
-    return shell.NumInputChannels() > 2 ? kPlacesByAmount : kPlacesByDiversity;
+    return shell.NumInputChannels() > 2 ? kRadiusIsAmount : kRadiusIsDiversity;
 }
 static constexpr long kGlobals = kLegacyLevels - kSync + 1, kTapValues = kPitchOn;
 
@@ -24,7 +24,7 @@ CStoredSetting CMultiTapDelayShell::MakeSetting()
     setting.AddRecord(kInfoTag);
     for (bool b : { bool(m_Pans.m_bStereoEdited), bool(m_Pans.m_bSurroundEdited), m_Pans.m_bStereoValid })
         setting.AddInt32(b);
-    setting.AddInt32(!m_Pans.m_bSurroundValid ? kNoPlaces : IsSurround() ? PlacesOf(*this) : kSomePlaces);
+    setting.AddInt32(!m_Pans.m_bSurroundValid ? kNoPlaces : IsSurround() ? RadiusOf(*this) : kEitherRadius);
     for (long t = 0; t < kTaps; ++t) {
         if (Position(Index(t, kUse)) <= 0)
             continue;
@@ -107,7 +107,7 @@ bool CMultiTapDelayShell::OnSetSettings(void const* pBlob, long lSize, long lFla
         ReadRecord(records, kInfoTag, auPans);
     m_Pans = { auPans[0] != 0, auPans[1] != 0, auPans[2] != 0, auPans[3] != 0 };
     const bool bStereo = IsSurround() || m_Pans.m_bStereoValid, bSurround = !IsSurround() || m_Pans.m_bSurroundValid,
-               bOtherRadius = IsSurround() && auPans[3] > kSomePlaces && auPans[3] != PlacesOf(*this);
+               bOtherRadius = IsSurround() && auPans[3] > kEitherRadius && auPans[3] != RadiusOf(*this);
     for (long t = 0; t < kTaps; ++t) {
         float afValues[kTapValues];
         const long lValues = bHasTaps ? ReadRecord(records, kFirstTapTag + uint32_t(t), afValues) : -1;

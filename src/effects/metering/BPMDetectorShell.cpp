@@ -10,8 +10,8 @@ enum EBPMParam : int { kBPM = 1, kBeatState, kReset, kConfidence = 20, kHalf, kD
 } // namespace
 
 using C = CCTRLController;
-static constexpr TParamMore kDisplay = { .flags = C::kFlagFixed | C::kFlagTakenOver | C::kFlagReadout |
-                                                  C::kFlagNotSaved };
+static constexpr TParamMore kDisplay = { .flags =
+                                             C::kFlagFixed | C::kFlagTakenOver | C::kFlagReadout | C::kFlagNotSaved };
 static constexpr TParamRow kParams[] = {
     // index       kind                name          short    unit  min max  positions preset format
     { kBPM,        EParamKind::Linear, "BPM",        "BPM",   "",   0,  280, 2800, 0, "#4.1f", kDisplay },

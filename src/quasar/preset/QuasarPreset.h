@@ -165,7 +165,8 @@ public:
     float getParamDefaultFloat(QuasarParamID id) override;
     void setParamToDefault(QuasarParamID idFirst, QuasarParamID idLast = QuasarParamID(0)); // 0: only the first
     void setIntViaFileList(QuasarParamID id, int iIndex, bool bWithPrefix);
-    int getIntFromFileList(QuasarParamID id, bool bWithPrefix, char const* pFile = nullptr); // null: its own
+    int getIntFromFileList(QuasarParamID id, bool bWithPrefix);
+    int placeInFileList(QuasarParamID id, std::string sFile, bool bWithPrefix);
     // For hosts and editors. Setting a value limits it, applies the parameter's rule and marks the setting changed
     float getParamFloat(int id, bool bMaster) override;
     void setParamFloat(int id, float fValue, bool bMaster, EventSource eSource) override;

@@ -214,7 +214,6 @@ TEST_CASE("After the time that a host is told, an effect has died away")
         });
 }
 
-// Hosts do so for each step back
 TEST_CASE("What an effect hears and shows is no change to save")
 {
     const auto Beats = [](long l) { return l % 24000 < 200 ? 0.5f : 0.0f; };
@@ -229,6 +228,7 @@ TEST_CASE("What an effect hears and shows is no change to save")
     });
 }
 
+// Hosts do so for each step back
 TEST_CASE("What rings goes on when an effect loads the setting that it has")
 {
     const std::vector<float> vNoise = Noise(24000, 0.25f);

@@ -909,6 +909,26 @@ TEST_CASE("Quasar: envelope followers keep input and settings while what they mo
     }
 }
 
+TEST_CASE("Quasar: effects that are loaded leave the envelope followers of what is off alone")
+{
+    const CTestHome home("x");
+    const std::string sRack = home.Path() + "/rack";
+    CQuasar quasar, other;
+    const auto follow = [](CQuasar& q, QuasarParamID id, int iInput) {
+        return q.m_Preset.setModulatorType(id, -1, -1, -1, kModEnvFollower, q.m_Preset.envFollowerForSource(iInput),
+                                           -1);
+    };
+    other.m_Preset.setEffectType(0, 0, kEffectDelay, false);
+    follow(other, QuasarEffectParam(0, 0, 0), 5);
+    REQUIRE(other.m_Preset.saveEffects(sRack, true, true, 0));
+    auto& pan = *quasar.m_Preset.getCSParamValue(kAPan);
+    const int iSlot = follow(quasar, kAPan, 3);
+    pan.setSlotActive(iSlot, false);
+    quasar.m_Preset.updatePerformModulationCache();
+    REQUIRE(quasar.m_Preset.loadEffects(sRack, 0, 120.0f));
+    CHECK(quasar.m_Preset.envFollowers[pan.getSlotId(iSlot)].Src == 3);
+}
+
 TEST_CASE("Quasar: a control takes the number that is typed for what it drives")
 {
     const CTestHome home("x");

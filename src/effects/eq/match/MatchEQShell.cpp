@@ -310,11 +310,14 @@ void CMatchEQShell::FollowMouse(long lIndex, float fValue)
 void CMatchEQShell::ActOnSpectrum(long lSpectrum, long lAction)
 {
     std::unique_ptr<M::CSpecData>& pClipboard = m_pClipboard->m_pSpectrum;
+    const auto spectrumChanged = [this] {
+        m_pFX->UpdateCoeffAndCaches();
+        SetSettingDirty(true);
+    };
     switch (lAction) {
     case kSpectrumClear:
         m_pFX->ClearSpecData(lSpectrum);
-        m_pFX->UpdateCoeffAndCaches();
-        SetSettingDirty(true);
+        spectrumChanged();
         break;
     case kSpectrumCopy:
         if (auto pSpectrum = m_pFX->GetSpecData(lSpectrum, false))
@@ -323,8 +326,7 @@ void CMatchEQShell::ActOnSpectrum(long lSpectrum, long lAction)
     case kSpectrumPaste:
         if (pClipboard) {
             m_pFX->SetSpecData(lSpectrum, *pClipboard);
-            m_pFX->UpdateCoeffAndCaches();
-            SetSettingDirty(true);
+            spectrumChanged();
         }
         break;
     case kSpectrumFromSetting:

@@ -10,6 +10,7 @@ class KACompressor final : public KAEffect
 public:
     KACompressor() { reset(m_fSampleRate); }
     void reset(float fSampleRate) override;
+    void forget() override {}
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
     // fAmount and fRelease: 0 to 1. bPeaks: reacts to each sample, else to a smoothed level

@@ -11,6 +11,7 @@ class KACompressorPower final : public KAEffect
 public:
     KACompressorPower() { reset(m_fSampleRate); }
     void reset(float fSampleRate) override;
+    void forget() override {}
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
 

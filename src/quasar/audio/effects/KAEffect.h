@@ -40,7 +40,9 @@ public:
 
     // Clears all audio state; parameters keep their ramps. Allocates only the first time and for a new sample rate
     virtual void reset(float fSampleRate) = 0;
-    void forget() { reset(m_fSampleRate); } // allocates nothing
+    // Called when the effect is switched on again: it brings back no old echoes. Those that follow the level keep their
+    // gain, since a held chord would burst out
+    virtual void forget() { reset(m_fSampleRate); }
     // fTempo in beats a minute, dSongPosition in beats
     virtual void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                          double dSongPosition) = 0;

@@ -80,7 +80,9 @@ void EffectRacks::StartAnew(int iRack)
         const bool bWasOff = std::exchange(slot.m_eWas, Slot::kNew) == Slot::kOff;
         if (slot.m_pEffect) {
             slot.m_pEffect->csReset();
-            bWasOff ? slot.m_pEffect->forget() : slot.m_pEffect->rest();
+            if (bWasOff)
+                slot.m_pEffect->forget();
+            slot.m_pEffect->rest();
         }
     }
 }
@@ -114,8 +116,7 @@ void EffectRacks::Process(int iRack, int iSlot, bool bOn, float* pLeft, float* p
     const auto eWas = std::exchange(slot.m_eWas, bOn ? Slot::kOn : Slot::kOff);
     if (slot.m_pEffect && bOn && eWas != Slot::kOff)
         return slot.m_pEffect->process(pLeft, pRight, kQuasarBlock, params, fTempo, dSongPosition);
-    // What it heard before it was switched off. Compressors keep their gain: a held chord would burst out
-    if (slot.m_pEffect && bOn && slot.m_eType != kEffectCompressor && slot.m_eType != kEffectPowerCompressor)
+    if (slot.m_pEffect && bOn)
         slot.m_pEffect->forget();
 
     // Adds the difference that the effect makes. For an effect that comes, the input fades in, too: else its echoes

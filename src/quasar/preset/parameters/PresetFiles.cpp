@@ -44,9 +44,15 @@ void QuasarPreset::setIntViaFileList(QuasarParamID id, int iIndex, bool bWithPre
     setParamString(id, sName + resourceExtension(eType), true, kSourceLibrary);
 }
 
-// The number of the parameter's file, or of another one, in the list. If it isn't there: the last entry, if that is
-// empty, or else the first.
-int QuasarPreset::getIntFromFileList(QuasarParamID id, bool bWithPrefix, char const* pFile)
+int QuasarPreset::getIntFromFileList(QuasarParamID id, bool bWithPrefix)
+{
+    std::string sName;
+    getStringParamValue(id, &sName);
+    return placeInFileList(id, std::move(sName), bWithPrefix);
+}
+
+// The number of a file in the parameter's list. If it isn't there: the last entry, if that is empty, or else the first.
+int QuasarPreset::placeInFileList(QuasarParamID id, std::string sFile, bool bWithPrefix)
 {
     const ResourceType eType = fileListParamToResourceType(id);
     std::vector<std::string> const* pFiles =
@@ -54,12 +60,11 @@ int QuasarPreset::getIntFromFileList(QuasarParamID id, bool bWithPrefix, char co
     if (!pFiles || pFiles->empty())
         return 0;
     const int iNone = pFiles->back().empty() ? int(pFiles->size()) - 1 : 0;
-    std::string sName = pFile ? pFile : "";
-    if ((!pFile && !getStringParamValue(id, &sName)) || sName.empty())
+    if (sFile.empty())
         return iNone;
     if (bWithPrefix)
-        sName.erase(0, VXPathUtils::isPathWithinDirectory(sName, resourceFolder(eType)));
-    const auto it = std::find(pFiles->begin(), pFiles->end(), VXPathUtils::deleteFilenameExtension(sName));
+        sFile.erase(0, VXPathUtils::isPathWithinDirectory(sFile, resourceFolder(eType)));
+    const auto it = std::find(pFiles->begin(), pFiles->end(), VXPathUtils::deleteFilenameExtension(sFile));
     return it == pFiles->end() ? iNone : int(it - pFiles->begin());
 }
 

@@ -570,7 +570,7 @@ float QuasarPreset::getParamDefaultFloat(QuasarParamID id)
     case kParamModulated: return DefaultOfSignal(*this, id, info);
     case kParamText: {
         const int iHighest = getValueCount(id) - 1; // of a list of files
-        return iHighest > 0 ? float(getIntFromFileList(id, !IsFilePicker(id), value.m_p)) / float(iHighest) : 0.0f;
+        return iHighest > 0 ? float(placeInFileList(id, value.m_p, !IsFilePicker(id))) / float(iHighest) : 0.0f;
     }
     default: return 0;
     }

@@ -26,9 +26,15 @@ int QuasarPreset::envFollowerForSource(int iSource)
 {
     const std::lock_guard lock(m_Mutex);
     iSource = std::clamp(iSource, 0, 8);
+    unsigned uKept = 0; // by slots, also by those that are off while a part of a preset is loaded
+    forEachSlot(*this, [&](SlotPlace const& place) {
+        if (place.type() == kModEnvFollower)
+            uKept |= 1u << place.source();
+        return true;
+    });
     int iFollower = -1;
     for (int i = 0; i < EfNum; ++i)
-        if (!isEnvFollowerInUse(i))
+        if (!isEnvFollowerInUse(i) && !(uKept >> i & 1))
             iFollower = iFollower < 0 ? i : iFollower;
         else if (envFollowers[i].Src == iSource && IsOldStyle(envFollowers[i]))
             return i;

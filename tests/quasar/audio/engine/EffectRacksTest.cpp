@@ -85,7 +85,7 @@ struct OneEffect : Rig
         for (int b = 0; b < iBlocks; ++b) {
             alignas(32) float aScratch[2][64], aLeft[64], aRight[64];
             for (int i = 0; i < 64; ++i)
-                aLeft[i] = aRight[i] = fLevel * std::sin(0.03f * float(64 * b + i));
+                aLeft[i] = aRight[i] = fLevel * std::sin(0.015f * float(64 * b + i));
             m_Racks.Process(0, 0, bOn, aLeft, aRight, { mods, aScratch[0], aScratch[1] }, 120.0f, 0.0);
             for (float f : aLeft)
                 fPeak = std::max(fPeak, std::abs(f));
@@ -166,9 +166,9 @@ TEST_CASE("Quasar racks: an effect that is switched on again has forgotten what 
         }
 }
 
-TEST_CASE("Quasar racks: a compressor that is switched on again under a held note doesn't burst out")
+TEST_CASE("Quasar racks: what follows the level doesn't burst out when it is switched on again under a held note")
 {
-    for (const EffectType eType : { kEffectCompressor, kEffectPowerCompressor }) {
+    for (const EffectType eType : { kEffectCompressor, kEffectPowerCompressor, kEffectBassEnhancer }) {
         CAPTURE(int(eType));
         OneEffect effect(eType);
         effect.Play(3000, true, 0.9f);
