@@ -53,8 +53,10 @@ template <class T> std::vector<std::string> AudioFileTemplate<T>::supportedFileE
 }
 
 // Reads interleaved frames into planes. Floats may go above full scale, where integers would be clipped: then all of
-// the sound becomes softer. Peaks beyond 24 dB are damage. They are clipped, or the rest would be inaudible
-template <class T> static bool ReadPlanes(CAudioFileIO& io, int iStart, int iFrames, std::vector<T*> const& vTo)
+// the sound is stored softer, and fGain brings it back. Peaks beyond 24 dB are damage. They are clipped, or the rest
+// would have too few bits
+template <class T>
+static bool ReadPlanes(CAudioFileIO& io, int iStart, int iFrames, std::vector<T*> const& vTo, float& fGain)
 {
     const size_t uChannels = size_t(io.GetNumChannels());
     float fPeak = 1.0f;
@@ -63,7 +65,8 @@ template <class T> static bool ReadPlanes(CAudioFileIO& io, int iStart, int iFra
     };
     if (std::is_same_v<T, short> && io.Info().m_iSampleKind == 1 && io.ReadInPieces(iStart, iFrames, measure) != 0)
         return false;
-    const float fScale = fPeak < 16.0f ? 1.0f / fPeak : 1.0f;
+    fGain = fPeak < 16.0f ? fPeak : 1.0f;
+    const float fScale = 1.0f / fGain;
     std::vector<float> vScaled;
     const auto take = [&](float const* pFrames, long lFrom, long lCount) {
         std::vector<T> v(size_t(lCount) * uChannels);
@@ -103,7 +106,7 @@ bool AudioFileTemplate<T>::load(std::string const& sPath, float fMaxSeconds, int
     std::vector<T*> vPlanes;
     for (int c = 0; c < iChannels; ++c)
         vPlanes.push_back(file.getSamples(c));
-    if (!ReadPlanes(io, iStartFrame, int(llFrames), vPlanes))
+    if (!ReadPlanes(io, iStartFrame, int(llFrames), vPlanes, file.m_fGain))
         return false;
     file.Complete(bWrap);
     file.m_bTruncated = bLimited;
@@ -139,10 +142,10 @@ short AudioFileTemplate<T>::saveAsFormat(std::string const& sPath, unsigned uFil
     const int iChannels = iMaxChannels > 0 ? std::min(m_iChannels, iMaxChannels) : m_iChannels;
     if (iChannels < 1 || m_iSamples < 2)
         return -50;
-    constexpr int kOwnBits = 8 * int(sizeof(T));
+    const int iOwnBits = m_fGain > 1.0f ? 32 : 8 * int(sizeof(T)); // floats above full scale stay as they are
     CAudioFileIO io;
     if (const short s = io.CreateAndOpenChannels(
-            sPath.c_str(), iChannels, iBits > 0 && iBits < kOwnBits ? iBits : kOwnBits, long(m_fRate), uFileType))
+            sPath.c_str(), iChannels, iBits > 0 && iBits < iOwnBits ? iBits : iOwnBits, long(m_fRate), uFileType))
         return s;
     const bool bMix = iChannels == 1 && m_iChannels > 1;
     constexpr int kPiece = 16384;
@@ -155,7 +158,7 @@ short AudioFileTemplate<T>::saveAsFormat(std::string const& sPath, unsigned uFil
                 float f = ToFloat(getSamples(c)[i + k]);
                 for (int iOther = 1; bMix && iOther < m_iChannels; ++iOther)
                     f += ToFloat(getSamples(iOther)[i + k]);
-                v[size_t(k * iChannels + c)] = bMix ? f / float(m_iChannels) : f;
+                v[size_t(k * iChannels + c)] = m_fGain * (bMix ? f / float(m_iChannels) : f);
             }
         sResult = io.Write(v.data(), i, n);
     }
@@ -177,7 +180,7 @@ bool AudioFileTemplate<T>::read(float** ppTo, unsigned uChannels, unsigned uStar
         if (uThere > 0) {
             T const* p = getSamples(int(c));
             for (unsigned i = 0; i < uThere; ++i)
-                pTo[i] = ToFloat(p[bReverse ? n - 1 - uStart - i : uStart + i]);
+                pTo[i] = m_fGain * ToFloat(p[bReverse ? n - 1 - uStart - i : uStart + i]);
         }
         std::fill(pTo + uThere, pTo + uFrames, 0.0f);
     }
@@ -202,7 +205,7 @@ void AudioFile::getSamplesFloat(float* pTo, int iChannel, int iStart, int iFrame
 {
     short const* p = getSamples(iChannel) + iStart;
     for (int i = 0; i < iFrames; ++i)
-        pTo[i] = ToFloat(p[i]);
+        pTo[i] = getGain() * ToFloat(p[i]);
 }
 
 template class AudioFileTemplate<short>;

@@ -48,9 +48,9 @@ public:
     bool copySegment(AudioFileTemplate const& source, int iStart, int iLength, int iLoopStart, int iLoopEnd,
                      float fTailSeconds, bool bWrap);
 
-    // Saves the loop and the root key, too. iBits: 8, 16, 24 or 32 (floats), at most as in memory; 0: as in memory.
-    // Several channels are mixed into one, if only one is wanted. Answers 0, -34 when the disk is full, or another
-    // status; then there is no new file.
+    // Saves the loop and the root key, too. iBits: 8, 16, 24 or 32 (floats), at most as in memory; 0: as in memory, or
+    // floats if some are above full scale. Several channels are mixed into one, if only one is wanted. Answers 0, -34
+    // when the disk is full, or another status; then there is no new file.
     short saveAsFormat(std::string const& sPath, unsigned uFileType, int iBits, int iMaxChannels) const;
 
     static bool isSupportedFileType(unsigned uType);
@@ -75,6 +75,8 @@ public:
     int getNumTailSamples() const { return int(m_fTailSeconds * m_fRate); }
     float getSampleRate() const { return m_fRate; }
     T getMaxAmp() const;
+    float getGain() const { return m_fGain; } // by which samples sound louder than they are in memory
+    void setGain(float fGain) { m_fGain = fGain; }
     size_t allocatedMemory() const { return m_Samples.size() * sizeof(T); }
     void tickleMemory() const;
 
@@ -112,6 +114,7 @@ private:
     float m_fBeats = 0.0f, m_fTempo = 0.0f;
     int m_iOrigStart = 0, m_iRegionStart = 0, m_iRegionEnd = 0, m_iLoopStart = 0, m_iLoopEnd = 0;
     bool m_bTruncated = false, m_bOneShot = false;
+    float m_fGain = 1.0f;
     SampleHits m_Hits;
 };
 

@@ -42,11 +42,13 @@ bool AudioFileTemplate<T>::copySegment(AudioFileTemplate const& source, int iSta
     if (iStart < 0 || n < 1 || source.m_Samples.empty() ||
         !HVHardwareUtilities_HasEnoughMemoryFor(sizeof(T) * size_t(source.m_iChannels) * size_t(n)))
         return false;
+    const float fGain = source.m_fGain;
     std::vector<T const*> vChannels;
     for (int c = 0; c < source.m_iChannels; ++c)
         vChannels.push_back(source.getSamples(c) + iStart);
     if (!assign(vChannels.data(), source.m_iChannels, n, source.m_fRate, fTailSeconds, bWrap))
         return false;
+    m_fGain = fGain;
     m_iOrigStart = iStart;
     m_bTruncated = bTruncated;
     if (iLoopEnd != 0) {
@@ -172,10 +174,10 @@ template <class T> bool AudioFileTemplate<T>::flattenPitch(float fPitch, bool bW
     std::vector<std::vector<float>> vSound;
     if (!PliantPitchOffLineProcess(nullptr, this, fPitch, eLock, vSound))
         return false;
-    constexpr float kFullScale = std::is_same_v<T, short> ? 32768.0f : 1.0f;
+    const float fFullScale = (std::is_same_v<T, short> ? 32768.0f : 1.0f) / m_fGain;
     for (int c = 0; c < m_iChannels && c < int(vSound.size()); ++c)
         for (int i = 0; i < m_iSamples - 1 && i < int(vSound[size_t(c)].size()); ++i)
-            getSamples(c)[i] = Store<T>(vSound[size_t(c)][size_t(i)] * kFullScale);
+            getSamples(c)[i] = Store<T>(vSound[size_t(c)][size_t(i)] * fFullScale);
     Complete(bWrap);
     return true;
 }

@@ -398,6 +398,7 @@ AudioAssetRef QuasarImportManager::transformSample(AnalysisResults& r, std::stri
         r.error = kNotWritten;
         return {};
     }
+    to.setGain(from.getGain());
     const auto limited = [=](int i) { return int(std::clamp(long(i), 0l, lFrames)); };
     to.setRegionStartSample(limited(from.getRegionStartSample()));
     to.setRegionEndSample(limited(from.getRegionEndSample()));

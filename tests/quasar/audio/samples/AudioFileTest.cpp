@@ -51,11 +51,18 @@ TEST_CASE("Samples: what is read of a file")
     CHECK(aTo[0] == 3990.0f / 8192.0f);
     CHECK_FALSE(file.read(&pTo, 1, 4000, 100));
 
-    const TTempSoundFile loud({ 0.5f, 2.0f, -1.0f }); // above full scale it isn't clipped, but all is softer
+    const std::vector<float> vLoud = { 0.5f, 2.0f, -1.0f }; // above full scale it is neither clipped nor softer
+    const TTempSoundFile loud(vLoud), saved({ 0.0f });
     REQUIRE(file.load(loud.m_sPath, 0, 0, 0, 0, false));
-    CHECK(file.getSamples(0)[0] == 8192);
-    CHECK(file.getSamples(0)[1] == 32767);
-    CHECK(file.getSamples(0)[2] == -16384);
+    REQUIRE(file.saveAsFormat(saved.m_sPath, kAudioFileTypeWave, 0, 0) == 0);
+    for (bool bSaved : { false, true }) {
+        CAPTURE(bSaved);
+        REQUIRE(file.load(bSaved ? saved.m_sPath : loud.m_sPath, 0, 0, 0, 0, false));
+        REQUIRE(file.copySegment(file, 0, 3, 0, 0, 0.0f, false));
+        CHECK(file.read(&pTo, 1, 0, 3));
+        for (size_t i = 0; i < vLoud.size(); ++i)
+            CHECK(std::abs(aTo[i] - vLoud[i]) < 2e-4f);
+    }
     const TTempSoundFile damaged({ 0.5f, 1000.0f }); // the rest can still be heard
     REQUIRE(file.load(damaged.m_sPath, 0, 0, 0, 0, false));
     CHECK(file.getSamples(0)[0] == 16384);

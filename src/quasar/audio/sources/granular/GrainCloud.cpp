@@ -198,6 +198,7 @@ void GrainCloud::Render(const Block& block, float* pLeft, float* pRight)
     const bool bStereo = file.getNumChannels() > 1, bMono = !pRight;
     if (bMono && bStereo) // half of each channel
         pRight = pLeft;
+    const float fLevel = file.getGain() * (1.0f / 32768.0f);
     const float *const pWindow = block.m_Settings.m_pWindow, *const pOldWindow = block.m_Settings.m_pOldWindow;
     for (int i = 0; i < m_iGrains;) {
         Grain& grain = m_aGrains[i];
@@ -218,7 +219,7 @@ void GrainCloud::Render(const Block& block, float* pLeft, float* pRight)
             float fWindow = read(pWindow);
             if (pOldWindow && pOldWindow != pWindow)
                 fWindow += (1.0f - float(grain.m_iFirst + i) / float(kFrames)) * (read(pOldWindow) - fWindow);
-            return grain.Presence(i) * fWindow * grain.m_fAmplitude * (1.0f / 32768.0f);
+            return grain.Presence(i) * fWindow * grain.m_fAmplitude * fLevel;
         };
         float aGains[2][kFrames + 8];
         float aSides[2] = { 2.0f * (1.0f - grain.m_fPan), 2.0f * grain.m_fPan };

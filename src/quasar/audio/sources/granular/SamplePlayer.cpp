@@ -165,9 +165,10 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
         }
     }
 
+    const float fLevel = file.getGain() * (bMixed ? 0.25f : 0.5f) / 32768.0f;
     float aGains[kQuasarBlockPoints];
     for (int k = 0; k < kQuasarBlockPoints; ++k)
-        aGains[k] = settings.GainAt(k) * ((bMixed ? 0.25f : 0.5f) / 32768.0f) * (bEnded ? 0.25f * float(k) : 1.0f);
+        aGains[k] = settings.GainAt(k) * fLevel * (bEnded ? 0.25f * float(k) : 1.0f);
     MulAddPoints(aSound[0], aGains, pLeft);
     if (pRight || bMixed)
         MulAddPoints(aSound[bStereo], aGains, bMixed ? pLeft : pRight);
