@@ -21,7 +21,7 @@ bool AudioAnalyser::setEnvShapeFromAudioFile(Envelope& envelope, AudioFile const
     double dTime = dStart;
     for (int i = 1; dTime < dEnd; dTime = dStart + double(fStep) * i++) {
         for (const auto uTo = unsigned((dTime + 0.5 * double(fStep)) * double(fRate)); u < std::min(uTo, uEnd); ++u) {
-            const float fLevel = std::abs(float(p[u])) * (1.0f / 32768.0f);
+            const float fLevel = std::min(file.getGain() * std::abs(float(p[u])) * (1.0f / 32768.0f), 1.0f);
             f -= fFall;
             if (fLevel > f)
                 f += std::min(fLevel - f, fRise);
