@@ -115,8 +115,6 @@ void CClavinetBackplane::SetExpression(float f)
     SetScalingByExpression(IsMoved(P::kDamperController, 11) || IsMoved(P::kWahController, 11) ? 1.0f : f);
 }
 
-void CClavinetBackplane::OnMultiMonoChange(bool) { static_cast<CClavinet*>(m_pSynth)->ChooseKeyboardMode(); }
-
 void CClavinetBackplane::SetControllers(long lDamper, long lWah)
 {
     m_lDamperController = lDamper;
@@ -273,17 +271,17 @@ void CClavinet::SetModel(int iModel)
 
 void CClavinet::SetVoices(int iVoices)
 {
-    m_iVoices = iVoices;
     m_lPolyphony = std::max(iVoices, 1);
-    ChooseKeyboardMode();
+    SetKeyboardMode(iVoices == 0 ? kLegatoRestart : iVoices == 1 ? kMonoRestart : kPoly);
 }
 
-void CClavinet::ChooseKeyboardMode()
+// Under the pedal a key strikes its own string again, or its repeats would end the chord that rings on. Otherwise the
+// string that was let go fades by itself: a soft note would sound as loud as the last one.
+void CClavinet::MidiAction()
 {
-    // Where each note has its own channel, another key may take a channel's string. It fades before, or a soft note
-    // would sound as loud as the last one.
-    const TKybdMode ePoly = m_cBaseChannel < 16 ? kPoly : kPolyRestart;
-    SetKeyboardMode(m_iVoices == 0 ? kLegatoRestart : m_iVoices == 1 ? kMonoRestart : ePoly);
+    if (IsPoly())
+        SetKeyboardMode(m_bSustain && m_cBaseChannel == 255 ? kPolyRestart : kPoly);
+    CSynth::MidiAction();
 }
 
 void CClavinet::SetModulation(EModulation e, float f)

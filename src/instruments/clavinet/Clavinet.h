@@ -28,7 +28,6 @@ public:
     void SetPressure(float f) override { m_fPressureGoal = f; }
     void SetPolyPressure(long lVoice, float f) override { m_aVoices[lVoice].m_fPressure = f; }
     void SetExpression(float f) override;
-    void OnMultiMonoChange(bool bOn) override;
     void OnSetControlChange(long lController, float fValue) override;
     void Process(float** ppIn, float** ppOut) override;
 
@@ -95,7 +94,6 @@ public:
     CClavinetBackplane& Keys() { return static_cast<CClavinetBackplane&>(*m_pBackplane); }
     void SetColor(int iSwitches);
     void SetVoices(int iVoices); // 0 legato, 1 mono
-    void ChooseKeyboardMode();   // as voices and base channel ask for
 
     void SetBypass(bool b) { m_bBypass = b; }
     void SetOrder(int iOrder) { m_iOrder = iOrder; } // three bits for each effect, the first effect lowest
@@ -108,6 +106,7 @@ public:
     void SetSyncedRate(float fBars, float fNotes);
     void SetModel(int iModel); // while the output is faded out: the new model begins with silent strings
 
+    void MidiAction() override;
     void ResetFX() override;
     void ProcessFX(TProcessInfo* pInfo) override;
 
@@ -128,7 +127,7 @@ private:
     float m_fRate = 0.6f;
     bool m_abOn[kNumEffects] = {}, m_bBypass = false, m_bSynced = false, m_bRests = false;
     void const* m_apRan[kNumEffects] = {}; // the effect that ran in the last block, by EEffect; null: none
-    int m_iOrder = 720, m_iVoices = 10;
+    int m_iOrder = 720;
     long m_lSilent = 0; // frames since the last string fell silent
 };
 }

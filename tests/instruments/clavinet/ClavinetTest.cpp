@@ -185,18 +185,24 @@ TEST_CASE("Clavinet: a key that is repeated under the pedal strikes its own stri
         CHECK(std::abs(Partial(out[0].data() + 52800, 19200, 440.0 * std::exp2((iKey - 81) / 12.0) / 48000.0)) > 1e-4);
 }
 
-TEST_CASE("Clavinet: with a channel for each note, a soft key is soft behind a loud one")
+TEST_CASE("Clavinet: a soft key is soft right behind a loud one")
 {
-    const auto level = [](int iVelocityBefore) {
-        CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
-        plugIn.Run(512);
-        static_cast<CSynth&>(*plugIn->GetMIDIDetuneTarget()).SetBaseChannel(0);
-        plugIn.Note(plugIn.m_lPosition, 55, iVelocityBefore, 2);
-        PlayNotes(plugIn, {}, 0.25);
-        plugIn.Note(plugIn.m_lPosition, 58, 25, 2);
-        return LoudnessAt(PlayNotes(plugIn, {}, 0.3), 0.1, 48000.0);
-    };
-    CHECK(level(120) < level(25) + 3.0f);
+    for (const bool bOwnChannels : { false, true }) { // then another key takes the channel's string
+        CAPTURE(bOwnChannels);
+        const auto level = [=](int iVelocityBefore) {
+            CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
+            plugIn.Run(512);
+            if (bOwnChannels)
+                static_cast<CSynth&>(*plugIn->GetMIDIDetuneTarget()).SetBaseChannel(0);
+            plugIn.Note(plugIn.m_lPosition, 55, iVelocityBefore, 2);
+            PlayNotes(plugIn, {}, 0.25);
+            if (!bOwnChannels)
+                plugIn.Note(plugIn.m_lPosition, 55, 0, 2);
+            plugIn.Note(plugIn.m_lPosition, bOwnChannels ? 58 : 55, 25, 2);
+            return LoudnessAt(PlayNotes(plugIn, {}, 0.3), 0.1, 48000.0);
+        };
+        CHECK(level(120) < level(25) + 3.0f);
+    }
 }
 
 TEST_CASE("Clavinet: a key that is struck while its channel is bent sounds bent")
