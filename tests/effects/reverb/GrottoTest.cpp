@@ -70,22 +70,28 @@ TEST_CASE("Grotto: hosts let it ring out, however short its envelope is")
             }
 }
 
-TEST_CASE("Grotto: echoes that are on their way end as their own envelope says, also while another one is turned")
+TEST_CASE("Grotto: another envelope is heard soon, however long the one before was, and no gap comes first")
 {
+    CGrotto::TSettings s = kGate;
+    s.m_fPreDelay = s.m_fAttack = s.m_fDecay = s.m_fHold = s.m_fRelease = 1000.0f;
+    const std::vector<float> vNoise = Noise(480000);
     TSound aOut[2];
     for (bool bTurned : { false, true }) {
         CGrotto fx(48000.0f, 1, 1);
-        CGrotto::TSettings s = kGate;
+        s.m_fHold = bTurned ? 1000.0f : 200.0f;
         fx.Coefficients(s);
         fx.Reset();
-        Run(fx, { Noise(14400) });
-        aOut[bTurned] = Run(fx, { std::vector<float>(72000) }, { 480 }, [&](long lFrame) {
-            if (bTurned && lFrame < 48000) {
-                s.m_fRelease = 10.0f + 0.01f * float(lFrame);
+        aOut[bTurned] = Run(fx, { vNoise }, { 480 }, [&](long lFrame) {
+            if (bTurned && lFrame >= 288000 && lFrame < 312000) {
+                s.m_fHold = 1000.0f - float(lFrame - 287520) / 30.0f;
                 fx.Coefficients(s);
             }
         });
     }
+    for (size_t u = 288000; u < 360000; u += 4800)
+        CHECK(Peak(aOut[1][0], u, u + 4800) > 0.5f * Peak(aOut[0][0], u, u + 4800));
+    for (TSound& sound : aOut)
+        sound[0].erase(sound[0].begin(), sound[0].begin() + 360000);
     CHECK(Difference(aOut[0], aOut[1]) < 1e-3f * Peak(aOut[0]));
 }
 

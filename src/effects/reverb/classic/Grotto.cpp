@@ -13,6 +13,7 @@ static constexpr long kDistances[] = { 882, 1279, 1075, 1509, 1634, 1193, 978 };
 static constexpr float kAllpassSeconds[2][4] = { { 0.001f, 0.00585f, 0.0197f, 0.0093f },
                                                  { 0.00101f, 0.00595f, 0.01901f, 0.00925f } };
 static constexpr double kLoop = 0.984375; // a little below 1: rounding errors die out
+static constexpr long kHaste = 16; // how many times faster than they sound new echoes hear what was played before
 
 static long CheckedOutputs(long lInputs, long lOutputs)
 {
@@ -30,8 +31,9 @@ CGrotto::CGrotto(float fFs, long lInputs, long lOutputs)
     for (long k = 0; k < kMaxTrains; ++k)
         m_aDistances[k] = lScale * kDistances[k];
     m_DelayFade.SetLength(CGlide::Frames(30.0f, fFs));
-    for (CGlide* p : { &m_DryGain, &m_WetGain, &m_LowGain, &m_InputGain })
+    for (CGlide* p : { &m_DryGain, &m_WetGain, &m_LowGain, &m_NextInput })
         p->SetLength(CGlide::Frames(20.0f, fFs));
+    m_PresentShare.SetLength(CGlide::Frames(50.0f, fFs));
     m_Highs.SetType(-1, 0, eBQHighPass, true);
     for (CBiquadChain* p : { &m_HighCut, &m_Lows, &m_Highs })
         p->SetGlideTime(-1, 0, 20.0f);
@@ -128,13 +130,13 @@ void CGrotto::PlanTrain(const TSettings& s, long k)
     m_NextEnvelope.m_lLength = std::max(m_NextEnvelope.m_lLength, train.m_aAt[kCorners - 1] + lDistance);
 }
 
-void CGrotto::Forget(TEchoes& echoes)
+void CGrotto::Forget(TEchoes& echoes, size_t uNow)
 {
     for (long c = 0; c < m_lNumInputs; ++c) {
-        echoes.m_aInputs[c].Begin(m_uNow);
+        echoes.m_aInputs[c].Begin(uNow);
         for (long k = 0; k < kMaxTrains; ++k) {
-            echoes.m_aaFirst[c][k].Begin(m_uNow);
-            echoes.m_aaSecond[c][k].Begin(m_uNow);
+            echoes.m_aaFirst[c][k].Begin(uNow);
+            echoes.m_aaSecond[c][k].Begin(uNow);
         }
     }
 }
@@ -143,7 +145,7 @@ void CGrotto::Reset()
 {
     for (long c = 0; c < m_lNumInputs; ++c)
         m_aDry[c].Begin(m_uNow);
-    Forget(m_aEchoes[m_lPresent]);
+    Forget(m_aEchoes[m_lPresent], m_uNow);
     for (long c = 0; c < m_lNumOutputs; ++c)
         for (CReverbLine<float>& line : m_aaAllpasses[c])
             line.Begin(m_uNow);
@@ -151,8 +153,8 @@ void CGrotto::Reset()
         p->Reset();
     for (CGlide* p : { &m_DryGain, &m_WetGain, &m_LowGain })
         p->Jump();
-    m_InputGain.JumpTo(1.0f);
-    m_lOldLeft = 0;
+    m_PresentShare.JumpTo(1.0f);
+    m_lBehind = 0;
     m_DelayFade.Stop();
     m_bFresh = true;
 }
@@ -165,13 +167,15 @@ long CGrotto::OnProcess(TProcessInfo* pInfo)
         m_Delays = m_OldDelays = m_NextDelays;
         m_bFresh = false;
     }
-    // Another envelope would tear the echoes that are on their way: these ring out by themselves
-    if (m_aEchoes[m_lPresent].m_Envelope != m_NextEnvelope && m_lOldLeft <= 0) {
-        m_InputGain.JumpTo(0.0f);
-        m_lOldLeft = m_aEchoes[m_lPresent].m_Envelope.m_lLength;
-        m_lPresent ^= 1;
-        m_aEchoes[m_lPresent].m_Envelope = m_NextEnvelope;
-        Forget(m_aEchoes[m_lPresent]);
+    // Another envelope would tear the echoes that are on their way. So new ones first hear the sound that still rings,
+    // and then take over.
+    if (const TEnvelope& envelope = m_aEchoes[m_lPresent].m_Envelope;
+        envelope != m_NextEnvelope && m_lBehind == 0 && m_PresentShare.Value() == 1.0f) {
+        TEchoes& next = m_aEchoes[m_lPresent ^ 1];
+        next.m_Envelope = m_NextEnvelope;
+        m_lBehind = std::min(envelope.m_lLength, m_NextEnvelope.m_lLength);
+        Forget(next, m_uNow - size_t(m_lBehind));
+        m_NextInput.JumpTo(0.0f);
     }
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
         if (!m_DelayFade.Moves() && m_Delays != m_NextDelays) {
@@ -187,13 +191,31 @@ long CGrotto::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
+void CGrotto::CatchUp(long lFrames)
+{
+    const TEchoes& present = m_aEchoes[m_lPresent];
+    for (long lLeft = std::min(kHaste * lFrames, m_lBehind), n; lLeft > 0; lLeft -= n, m_lBehind -= n) {
+        n = std::min(lLeft, CReverbLine<float>::kMaxFrames);
+        const TRamp input = m_NextInput.To(1.0f, n);
+        for (long c = 0; c < m_lNumInputs; ++c) {
+            input.Scale(present.m_aInputs[c].Read(m_uNow, m_lBehind), m_aInput, n);
+            RunTrains(m_aEchoes[m_lPresent ^ 1], m_uNow - size_t(m_lBehind), c, m_aInput, m_aOut, n);
+        }
+    }
+    if (m_lBehind > 0) {
+        m_lBehind += lFrames;
+    } else {
+        m_lPresent ^= 1;
+        m_PresentShare.JumpTo(0.0f);
+    }
+}
+
 void CGrotto::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
 {
+    if (m_lBehind > 0)
+        CatchUp(lFrames);
     const TRamp dry = m_DryGain.Next(lFrames), wet = m_WetGain.Next(lFrames), low = m_LowGain.Next(lFrames),
-                input = m_InputGain.To(1.0f, lFrames);
-    const bool bOld = m_lOldLeft > 0;
-    if (m_InputGain.Value() == 1.0f) // the old echoes hear nothing more
-        m_lOldLeft -= lFrames;
+                present = m_PresentShare.To(1.0f, lFrames);
     const auto share = m_DelayFade.Share<float>();
     for (long c = 0; c < m_lNumInputs; ++c) {
         CopyFinite(pInfo->m_ppInputs[c] + lFrom, m_aInput, lFrames);
@@ -206,13 +228,10 @@ void CGrotto::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
                 m_aDry[c].Read(uNow, m_OldDelays.m_lDry, m_Delays.m_lDry, share.From(lDone), aRead, n);
             std::copy_n(p, n, m_aaDelayed[c] + lDone);
         }
-        input.Scale(m_aInput, m_aNewInput, lFrames);
-        RunTrains(m_aEchoes[m_lPresent], c, m_aNewInput, m_aaWet[c], lFrames);
-        if (bOld) {
-            for (long i = 0; i < lFrames; ++i)
-                m_aInput[i] -= m_aNewInput[i];
-            RunTrains(m_aEchoes[m_lPresent ^ 1], c, m_aInput, m_aOut, lFrames);
-            Vec::Add(m_aaWet[c], m_aOut, m_aaWet[c], Vec::TLen(lFrames));
+        RunTrains(m_aEchoes[m_lPresent], m_uNow, c, m_aInput, m_aaWet[c], lFrames);
+        if (!present.Is(1.0f)) {
+            RunTrains(m_aEchoes[m_lPresent ^ 1], m_uNow, c, m_aInput, m_aOut, lFrames);
+            present.Mix(m_aOut, m_aaWet[c], m_aaWet[c], lFrames);
         }
     }
     m_ProcData.BeginBlock(lFrames);
@@ -242,12 +261,12 @@ void CGrotto::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
     }
 }
 
-void CGrotto::RunTrains(TEchoes& echoes, long lInput, const float* pIn, float* pOut, long lFrames)
+void CGrotto::RunTrains(TEchoes& echoes, size_t uFrom, long lInput, const float* pIn, float* pOut, long lFrames)
 {
     constexpr float g = float(kLoop);
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
         n = std::min(lFrames - lDone, CReverbLine<float>::kMaxFrames);
-        const size_t uNow = m_uNow + size_t(lDone);
+        const size_t uNow = uFrom + size_t(lDone);
         echoes.m_aInputs[lInput].Write(uNow, pIn + lDone, n);
         std::fill_n(pOut + lDone, n, 0.0f);
         for (long k = 0; k < echoes.m_Envelope.m_lTrains; ++k) {

@@ -68,8 +68,9 @@ private:
         bool operator==(const TDelays&) const = default;
     };
     void PlanTrain(const TSettings& s, long k);
-    void Forget(TEchoes& echoes);
-    void RunTrains(TEchoes& echoes, long lInput, const float* pIn, float* pOut, long lFrames);
+    void Forget(TEchoes& echoes, size_t uNow);
+    void CatchUp(long lFrames); // the next echoes, while lFrames are played
+    void RunTrains(TEchoes& echoes, size_t uFrom, long lInput, const float* pIn, float* pOut, long lFrames);
     void RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames);
 
     long m_aDistances[kMaxTrains]; // frames between a train's echoes
@@ -79,16 +80,17 @@ private:
     bool m_bFresh = true; // nothing sounds yet
 
     size_t m_uNow = 0;
-    TEchoes m_aEchoes[2]; // those of the envelope before ring out
-    long m_lPresent = 0;  // index of those that hear the input
-    long m_lOldLeft = 0;  // frames for which the others still ring
+    TEchoes m_aEchoes[2]; // the present ones, and those of the envelope before or of the next one
+    long m_lPresent = 0;  // index of the present ones
+    long m_lBehind = 0;   // frames that the next ones haven't heard yet
     CReverbLine<float> m_aDry[2], m_aaAllpasses[2][kAllpasses];
     CProcData m_ProcData;
     CBiquadChain m_HighCut, m_Lows, m_Highs;
     CGlide m_DryGain, m_WetGain, m_LowGain;
-    CGlide m_InputGain; // of the present echoes; the old ones get the rest
+    CGlide m_PresentShare; // of the present echoes; the rest are those before
+    CGlide m_NextInput;    // gain with which the next ones begin to hear
 
     float m_aaDelayed[2][kMaxBlock], m_aaWet[2][kMaxBlock], m_aaLow[2][kMaxBlock], m_aaHigh[2][kMaxBlock];
-    float m_aInput[kMaxBlock], m_aNewInput[kMaxBlock], m_aOut[kMaxBlock];
+    float m_aInput[kMaxBlock], m_aOut[kMaxBlock];
 };
 }
