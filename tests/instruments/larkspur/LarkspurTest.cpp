@@ -263,6 +263,31 @@ TEST_CASE("Larkspur: after a jump of the song, or with another rate, the synced 
     CHECK(std::abs(vExpected[0] - vExpected.back()) > 0.05);
 }
 
+TEST_CASE("Larkspur: the vibrato stays within its depth where the song jumps to the end of a wave")
+{
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
+    for (auto [i, f] : { std::pair(int(kOscType), 3.0f),
+                         { int(kFMIntensity), 0.0f },
+                         { int(kVibWave), -1.0f }, // a falling saw
+                         { int(kVibSync), 1.0f },
+                         { int(kVibRate), 0.25f },
+                         { int(kVibViaAmount), 0.0f },
+                         { int(kVibratoDepth), 12.0f } })
+        plugIn->CtrlSetValue(i, f);
+    plugIn.m_Transport.Play();
+    PlayNotes(plugIn, { { 0.0, 9.0, 69 } }, 1.55); // near the top
+    plugIn.m_Transport.JumpTo(6.99);
+    const std::vector<float> v = PlayNotes(plugIn, {}, 0.1)[0];
+    size_t uShortest = v.size(), uLast = 0;
+    for (size_t i = 1; i < v.size(); ++i)
+        if ((v[i - 1] < 0.0f) != (v[i] < 0.0f)) {
+            if (uLast > 0)
+                uShortest = std::min(uShortest, i - uLast);
+            uLast = i;
+        }
+    CHECK(uShortest >= 26); // half a cycle, an octave above the note
+}
+
 TEST_CASE("Larkspur: a synced LFO moves the filter without a click when its rate is turned")
 {
     CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);

@@ -65,7 +65,8 @@ struct StepPlace
     StepPlace(const Pattern& pattern, float fSteps) // fSteps: since the pattern's start
     {
         const int iSteps = pattern.m_iSteps;
-        if (fSteps >= float(iSteps)) // rounded up
+        const bool bRoundedUp = fSteps >= float(iSteps);
+        if (bRoundedUp)
             fSteps = 0;
         int i = int(fSteps);
         float u = std::max(fSteps - float(i), 0.0f);
@@ -88,7 +89,7 @@ struct StepPlace
         } else if (u < fLate) {
             m_iStep = before(i);
             m_fPart = (u + 1 - pattern.Late(m_iStep)) / (1 - pattern.Late(m_iStep) + fLate);
-            m_bOfLastRound = i == 0;
+            m_bOfLastRound = i == 0 && !bRoundedUp;
         } else {
             m_iStep = i;
             m_fPart = (u - fLate) / (1 - fLate + fNextLate);

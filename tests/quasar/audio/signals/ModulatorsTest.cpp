@@ -292,12 +292,14 @@ TEST_CASE("Quasar sequencer: when a pattern begins")
 
     steps.m_aSwings[0] = 0.8f; // nothing plays before a late first step, later on the last one goes on until then
     steps.m_aTies[3] = true;
+    steps.m_Pattern.m_fStepBeats = 1; // 400 ms. By rounding, the second round begins a little before 1600
     sequencer.trigger();
-    const auto vFirstLate = steps.Play(sequencer, kTriggerOn, 800);
-    CHECK(vFirstLate[25] == 0);
-    CHECK(vFirstLate[35] == 1);
-    CHECK(vFirstLate[425] > 0.75f);
+    const auto vFirstLate = steps.Play(sequencer, kTriggerOn, 2000);
+    CHECK(vFirstLate[115] == 0);
+    CHECK(vFirstLate[125] == 1);
+    CHECK(*std::min_element(vFirstLate.begin() + 1590, vFirstLate.begin() + 1710) > 0.75f);
 
+    steps.m_Pattern.m_fStepBeats = 0.25f;
     CHECK(steps.Play(sequencer, kTriggerOff, 4, 0.3)[0] == 0.5f); // the second step of the song's pattern
     CHECK(steps.m_iStep == 1);
 
