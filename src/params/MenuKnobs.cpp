@@ -7,9 +7,12 @@ inline namespace vxdsp {
 CMenuKnobs::CMenuKnobs(CPlugInShell& shell, std::vector<long> const& vMenus, std::vector<long> const& vKnobs, TSet pSet)
     : m_Shell(shell), m_pSet(pSet)
 {
-    for (const bool bMenu : { true, false })
-        for (long l : bMenu ? vMenus : vKnobs)
-            m_vParams.push_back({ .m_lIndex = l, .m_bMenu = bMenu });
+    const auto isKnob = [&](long l) { return std::ranges::find(vKnobs, l) != vKnobs.end(); };
+    for (long l : vMenus)
+        m_vParams.push_back({ .m_lIndex = l, .m_bMenu = true, .m_bKnob = isKnob(l) });
+    for (long l : vKnobs)
+        if (std::ranges::find(vMenus, l) == vMenus.end())
+            m_vParams.push_back({ .m_lIndex = l, .m_bMenu = false, .m_bKnob = true });
 }
 
 void CMenuKnobs::SetController(CPlugInShell& shell, long lIndex, long lPosition, EventSource eSource)
@@ -40,12 +43,13 @@ void CMenuKnobs::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource e
         return set(lIndex, lPosition);
 
     // The entry before gets back what it had. The knobs come first, because menus behind this one change them, too.
+    const auto isSent = [this](TParam const& param) { return param.m_bKnob && param.m_Moment.IsNow(m_Shell); };
     for (auto p = pEnd; --p != pParam;)
-        if (p->m_Moment.IsNow(m_Shell))
+        if (isSent(*p))
             set(p->m_lIndex, p->m_lBefore);
     set(lIndex, lPosition);
     for (auto p = pParam + 1; p != pEnd; ++p)
-        if (p->m_Moment.IsNow(m_Shell)) {
+        if (isSent(*p)) {
             p->m_lBefore = m_Shell.CtrlGetFaderPosition(p->m_lIndex);
             set(p->m_lIndex, p->m_lSent);
         }

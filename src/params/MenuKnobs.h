@@ -15,7 +15,7 @@ class CMenuKnobs
 public:
     // Sets a parameter in the plug-in's usual way
     using TSet = void (*)(CPlugInShell& shell, long lIndex, long lPosition, EventSource eSource);
-    // Takes indices. Of several menus, each may also set those behind it.
+    // Takes indices. A menu that another one before it sets is among the knobs, too.
     CMenuKnobs(CPlugInShell& shell, std::vector<long> const& vMenus, std::vector<long> const& vKnobs,
                TSet pSet = SetController);
     static std::vector<long> Row(long lFirst, long lCount, long lStep = 1); // of knobs
@@ -28,7 +28,7 @@ private:
     struct TParam
     {
         long m_lIndex;
-        bool m_bMenu;
+        bool m_bMenu, m_bKnob;
         TShared<long> m_lSent{ 0 }, m_lBefore{ 0 }; // positions
         CSentMoment m_Moment{};
     };

@@ -89,6 +89,12 @@ private:
     static constexpr long kVolumeKnob = kKnobs - 1;
     static constexpr float kVolumeAttribute = 41.0f; // always that of the last knob: settings are recognised by it
     using TKnobValues = std::array<float, kKnobs>;
+    static std::vector<long> SetByCategory()
+    {
+        std::vector<long> v = CMenuKnobs::Row(kFirstKnob, kKnobs, kKnobParams);
+        v.push_back(kModule);
+        return v;
+    }
 
     // Only one thread at a time moves the drum's parameters, the holder. Whoever makes a CHold waits until it is free.
     // The audio thread never waits: if another thread is the holder, it leaves the consequences of its changes as tasks
@@ -152,7 +158,7 @@ private:
     TShared<long> m_lCategory{ 0 }, m_alModules[kDrumCategories];    // the latter: chosen last in each category
     std::optional<TKnobValues> m_aaKnobs[kDrumCategories][kModules]; // as the player left them
     std::optional<TKnobValues>* m_pLeft = nullptr;                   // where the present module's knobs are kept
-    CMenuKnobs m_ModuleKnobs{ *this, { kCategory, kModule }, CMenuKnobs::Row(kFirstKnob, kKnobs, kKnobParams) };
+    CMenuKnobs m_ModuleKnobs{ *this, { kCategory, kModule }, SetByCategory() };
     TShared<bool> m_bNamed{ false }, m_bTrackingWanted{ false };
     TShared<int> m_iIcon{ 4096 };
     KolxRef<__KolxDictionary> m_pTrackIcon;

@@ -316,6 +316,19 @@ TEST_CASE("Quasar: controls that the song sends together with the transform pad 
         }
 }
 
+TEST_CASE("Quasar: the transform pad moves, also where the song sends the chosen snapshot before it in each block")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    for (const long l : { 2000, 3500, 5000 }) {
+        for (const auto [id, lPosition] : { std::pair(kPerCur, 3L), { kRemixX, l }, { kRemixY, l / 2 } })
+            quasar.m_Shell.CtrlSetFaderPosition(id, lPosition, kSourceAutomation);
+        quasar.Run(512);
+        CHECK(quasar.m_Shell.CtrlGetFaderPosition(kRemixX) == l);
+        CHECK(quasar.m_Shell.CtrlGetFaderPosition(kRemixY) == l / 2);
+    }
+}
+
 TEST_CASE("Quasar: a rack that nothing was sent to for a while begins with what is set now")
 {
     const CTestHome home("x");
