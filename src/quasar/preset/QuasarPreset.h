@@ -807,7 +807,8 @@ public:
     uint32_t m_uRandom;           // state of the generator for all random numbers, which are drawn in a fixed order
     bool m_bReproducible = false; // always the same random numbers
     bool m_bMobileHost = false;
-    bool m_bLoading = false;        // another preset is partly loaded. The loader will tell the host what has changed
+    // Another preset is partly loaded. The loader will tell the host what has changed
+    TShared<bool> m_bLoading{ false };
     uint8_t m_uOtherElements = 0;   // of an old song: kMadeAnalog, kMadeNoise (OldPresets.h)
     int m_iDefaultSnapshotMode = 1; // of SnapUpd
     int m_iTimeAlignStatus = 0;     // 0 to 3
