@@ -53,10 +53,14 @@ bool CPedalBoardShell::CreateAndConfigureStompBox(long lModule, ESBBaseStompBoxT
         pPedal->SetControllerNamePathPrefix((std::string("Slot ") + char('A' + lModule)).c_str());
         if (pPedal->Setup(m_fSampleRate, m_lMaxFrames, m_lSetupMode, m_eRenderQuality) != 0)
             return false;
+        for (CDEPRemote* const pMacro : m_apMacros)
+            pMacro->Meet(*pPedal);
+        if (C* const pState = pPedal->GetBypassController())
+            m_pPedalStates->Meet(*pState);
     }
-    if (module.m_pPedal)
-        m_vRetired.push_back(std::move(module.m_pPedal));
-    module.m_pPedal = std::move(pPedal);
+    module.m_pPedal = pPedal.get();
+    if (pPedal)
+        m_vPedals.push_back(std::move(pPedal));
     module.m_eType = eType;
     if (module.m_eAnnounced != eType) // the host hears that the old parameters are gone
         for (long i = 0; i < module.m_lAnnounced; ++i) {
@@ -65,8 +69,8 @@ bool CPedalBoardShell::CreateAndConfigureStompBox(long lModule, ESBBaseStompBoxT
             if (bAnnounce)
                 AutomationCallback(Module(kFirstPedalParam, lModule) + i, kHintReadAutomation, -1, kSourceLibrary);
         }
-    if (module.m_pPedal) {
-        module.m_lAnnounced = module.m_pPedal->GetNumControllers();
+    if (CStompBoxBaseShell const* const p = module.m_pPedal) {
+        module.m_lAnnounced = p->GetNumControllers();
         module.m_eAnnounced = eType;
     }
     return true;
@@ -100,7 +104,7 @@ bool CPedalBoardShell::IdleUpdateStompBoxConfig(bool bAnnounce)
     } end{ m_bBuilds };
     HandleDeletionQueue();
     if (m_bRequested.Exchange(false)) {
-        m_apMirrors = {};
+        m_pPedalStates->UnlinkAll();
         bool bTypesChanged = false;
         std::array<bool, kMaxSlots> abNew{};
         for (long m = 0; m < m_lSlots; ++m) {
@@ -125,7 +129,7 @@ bool CPedalBoardShell::IdleUpdateStompBoxConfig(bool bAnnounce)
         for (size_t m = 0; m < size_t(m_lSlots); ++m) {
             const TSetting pSetting = std::move(m_aModules[m].m_pPending);
             const bool bSwitchOn = std::exchange(m_aModules[m].m_bSwitchOn, false);
-            CStompBoxBaseShell* const p = m_aModules[m].m_pPedal.get();
+            CStompBoxBaseShell* const p = m_aModules[m].m_pPedal;
             m_aModules[m].m_pPending = nullptr;
             if (!p || !pSetting)
                 continue;
@@ -240,9 +244,8 @@ void CPedalBoardShell::ShowSlots()
     for (long s = 0; s < m_lSlots; ++s) {
         const long m = ModuleAt(s);
         CStompBoxBaseShell const* const pPedal = GetStompBoxForModuleSlot(m);
-        if (pPedal && pPedal->GetBypassController())
-            m_apMirrors[s] =
-                std::make_unique<CDEPPedalStateMirror>(this, pPedal->GetBypassController()->GetIndex(), kSlotState + s);
+        if (C const* const pState = pPedal ? pPedal->GetBypassController() : nullptr)
+            m_pPedalStates->Link(s, *pState);
         SetParam(kSlotType + int(s), m >= 0 ? float(GetStompboxTypeForModuleSlot(m)) : -1.0f);
         for (int i : { kSlotState + int(s), Slot(kSlotModule, s), Slot(kSlotBus, s), Slot(kSlotIO, s) })
             if (C* const p = GetController(i))
@@ -294,7 +297,7 @@ void CPedalBoardShell::HandOverChain()
     SetMute(); // the old chain fades out, the new one in
 }
 
-// Deletes pedals that neither the playing chain nor the next one contains
+// Deletes pedals that neither the board nor the playing chain nor the next one contains
 void CPedalBoardShell::HandleDeletionQueue()
 {
     std::atomic_thread_fence(std::memory_order_seq_cst);
@@ -302,8 +305,10 @@ void CPedalBoardShell::HandleDeletionQueue()
         return;
     const unsigned uPlaying = m_uPlaying, uLast = m_vHandedOver.back().m_uNumber;
     std::erase_if(m_vHandedOver, [=](const TChain& c) { return c.m_uNumber != uPlaying && c.m_uNumber != uLast; });
-    std::erase_if(m_vRetired, [this](const std::unique_ptr<CStompBoxBaseShell>& p) {
-        if (std::any_of(m_vHandedOver.begin(), m_vHandedOver.end(), [&](const TChain& c) { return c.Plays(p.get()); }))
+    std::erase_if(m_vPedals, [this](const std::unique_ptr<CStompBoxBaseShell>& p) {
+        if (std::any_of(m_aModules.begin(), m_aModules.end(),
+                        [&](const TModule& m) { return m.m_pPedal == p.get(); }) ||
+            std::any_of(m_vHandedOver.begin(), m_vHandedOver.end(), [&](const TChain& c) { return c.Plays(p.get()); }))
             return false;
         p->CloseAllEditorViewControllers();
         return true;
@@ -313,8 +318,8 @@ void CPedalBoardShell::HandleDeletionQueue()
 void CPedalBoardShell::OnTickleMemory()
 {
     for (const TModule& module : m_aModules)
-        if (module.m_pPedal)
-            module.m_pPedal->TickleMemory();
+        if (CStompBoxBaseShell* const p = module.m_pPedal)
+            p->TickleMemory();
 }
 
 // Playing the chain, on the audio thread

@@ -163,15 +163,15 @@ void CPedalBoardShell::RefreshFavouriteControlSelectMenu(int iID)
 bool CPedalBoardShell::HasOpenStompBoxViewControllers() const
 {
     for (const TModule& module : m_aModules)
-        if (module.m_pPedal && module.m_pPedal->NumberOfEditorViewControllers() > 0)
+        if (CStompBoxBaseShell const* const p = module.m_pPedal; p && p->NumberOfEditorViewControllers() > 0)
             return true;
     return false;
 }
 void CPedalBoardShell::CloseEditorsOfAllStompBoxeShells() const
 {
     for (const TModule& module : m_aModules)
-        if (module.m_pPedal)
-            module.m_pPedal->CloseAllEditorViewControllers();
+        if (CStompBoxBaseShell* const p = module.m_pPedal)
+            p->CloseAllEditorViewControllers();
 }
 void CPedalBoardShell::CloseEditorsOfStompBoxShell(CStompBoxBaseShell* pPedal) const
 {
@@ -193,8 +193,8 @@ void* CPedalBoardShell::GetEditorViewControllerWithView(void* pView)
 {
     void* pController = CPlugInShell::GetEditorViewControllerWithView(pView);
     for (const TModule& module : m_aModules)
-        if (!pController && module.m_pPedal)
-            pController = module.m_pPedal->GetEditorViewControllerWithView(pView);
+        if (CStompBoxBaseShell* const p = module.m_pPedal; p && !pController)
+            pController = p->GetEditorViewControllerWithView(pView);
     return pController;
 }
 

@@ -14,6 +14,13 @@ CDEPRemote::CDEPRemote(CPlugInShell* pShell, long lRemote, long lMenu, float fLe
     Watch(Need(lMenu), C::kUpdateRules, C::kFlagLeads);
 }
 
+void CDEPRemote::Meet(CPlugInShell const& pedal)
+{
+    for (int i = 0; i < pedal.GetNumControllers(); ++i)
+        if (C* const p = pedal.GetController(i))
+            p->AddDependency(this, C::kUpdateRules);
+}
+
 void CDEPRemote::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
     if (lIndex == m_lMenuID)
@@ -27,19 +34,21 @@ void CDEPRemote::UpdateRequest(long lIndex, long, long lMode, EventSource eSourc
 void CDEPRemote::Choose(float fTarget)
 {
     const long lOld = m_lLinkedID;
-    if (m_iLinked >= 0)
-        Unwatch(m_iLinked);
-    m_iLinked = -1;
-    m_lLinkedID = fTarget >= 0.0f ? long(fTarget + 0.5f) : -1;
-    m_bLearning = fTarget == m_fLearn;
-    if (m_bLearning) {
+    const long lNew = fTarget >= 0.0f ? long(fTarget + 0.5f) : -1;
+    const bool bLearns = fTarget == m_fLearn;
+    if (bLearns) {
         m_lSavedLinkedID = lOld;
         m_dLearnStart = MainLoop::Now();
-    } else if (m_lLinkedID < 0) {
+    }
+    m_lLinkedID = lNew;
+    m_bLearning = bLearns;
+    if (bLearns)
+        return;
+    if (lNew < 0) {
         Watched(kRemote)->SetValue(Watched(kRemote)->GetPresetValue(), C::kModeHost, this, -1, kSourceLibrary);
-    } else if (C* const pLinked = m_pShell->GetController(int(m_lLinkedID))) {
-        m_iLinked = Watch(pLinked, C::kUpdateRules, C::kFlagLeads | C::kFlagLed);
-        Follow(m_lLinkedID, m_lRemoteID, C::kModeHost, kSourceLibrary);
+    } else if (C* const pLinked = m_pShell->GetController(int(lNew))) {
+        pLinked->SetFlag(C::kFlagLeads | C::kFlagLed);
+        Follow(lNew, m_lRemoteID, C::kModeHost, kSourceLibrary);
     }
 }
 
@@ -78,10 +87,44 @@ bool CDEPRemote::LearnRequest(long lID)
 
 bool CDEPRemote::LearnTimeoutCheck()
 {
-    if (!m_bLearning || MainLoop::Now() - m_dLearnStart <= 20.0)
+    if (!m_bLearning || MainLoop::Now() - m_dLearnStart <= 20.0 || !m_bLearning.Take())
         return false;
-    m_bLearning = false;
     Watched(kMenu)->SetValue(float(m_lSavedLinkedID));
     return true;
+}
+
+CDEPPedalStates::CDEPPedalStates(CPlugInShell* pShell, long lFirstSlotState, long lSlots)
+    : CDEPDependency(Need(pShell)), m_lFirstSlotState(lFirstSlotState), m_vlPedalStates(size_t(lSlots), -1L)
+{
+    for (long s = 0; s < lSlots; ++s)
+        Watch(Need(lFirstSlotState + s), C::kUpdateRules, C::kFlagLeads | C::kFlagLed);
+}
+
+void CDEPPedalStates::Meet(C& pedalState)
+{
+    pedalState.AddDependency(this, C::kUpdateRules);
+    pedalState.SetFlag(C::kFlagLeads | C::kFlagLed);
+}
+
+void CDEPPedalStates::Link(long lSlot, C const& pedalState)
+{
+    m_vlPedalStates[size_t(lSlot)] = pedalState.GetIndex();
+    Watched(int(lSlot))->SetValue(pedalState.GetValue(), C::kModeRule, this, -1, kSourceLibrary);
+}
+
+void CDEPPedalStates::UnlinkAll() { std::fill(m_vlPedalStates.begin(), m_vlPedalStates.end(), -1L); }
+
+void CDEPPedalStates::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
+{
+    for (size_t s = 0; s < m_vlPedalStates.size(); ++s) {
+        const long lPedalState = m_vlPedalStates[s], lSlotState = m_lFirstSlotState + long(s);
+        // Loaded settings contain the pedal's own switch
+        if (lPedalState < 0 || (lIndex != lPedalState && (lIndex != lSlotState || C::IsLoading(lMode))))
+            continue;
+        C const* const pFrom = m_pShell->GetController(int(lIndex));
+        C* const pTo = m_pShell->GetController(int(lIndex == lPedalState ? lSlotState : lPedalState));
+        if (pFrom && pTo)
+            pTo->SetValue(pFrom->GetValue(), lMode, this, lIndex, eSource);
+    }
 }
 }

@@ -1,7 +1,8 @@
 #pragma once
 #include "params/CTRLController.h"
 #include "params/DEPDependency.h"
-#include "params/LinkRules.h"
+#include "platform/Shared.h"
+#include <vector>
 
 inline namespace vxdsp {
 
@@ -12,6 +13,9 @@ class CDEPRemote final : public CDEPDependency
 public:
     // fLearn: the menu's value with which the macro waits for a touch
     CDEPRemote(CPlugInShell* pShell, long lRemote, long lMenu, float fLearn);
+    // Each new pedal tells the macro of all its parameters, whichever is linked: a song may choose another one on the
+    // audio thread while the user turns the pedal's knobs
+    void Meet(CPlugInShell const& pedal);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     bool MouseRequest(long lIndex, bool bDown) override;
 
@@ -25,27 +29,24 @@ private:
 
     long m_lRemoteID, m_lMenuID;
     TShared<long> m_lLinkedID{ -1 }, m_lSavedLinkedID{ -1 };
-    int m_iLinked = -1; // the linked parameter's place among the watched ones; -1: none
     float m_fLearn;
     TShared<bool> m_bLearning{ false };
     TShared<double> m_dLearnStart{ 0.0 };
 };
 
-// A pedal's switch and the board's switch for its slot show the same
-class CDEPPedalStateMirror final : public CDEPLinkByValue
+// A pedal's switch and the board's switch for its slot show the same. One rule for all slots, which lasts as long as
+// the board: a song may automate the switches while the user moves pedals.
+class CDEPPedalStates final : public CDEPDependency
 {
 public:
-    CDEPPedalStateMirror(CPlugInShell* pShell, long lPedalState, long lSlotState)
-        : CDEPLinkByValue(pShell, lPedalState, lSlotState, false, true), m_lSlotState(lSlotState)
-    {}
-    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override
-    {
-        // Loaded settings contain the pedal's own switch
-        if (lIndex != m_lSlotState || !CCTRLController::IsLoading(lMode))
-            CDEPLinkByValue::UpdateRequest(lIndex, lPosition, lMode, eSource);
-    }
+    CDEPPedalStates(CPlugInShell* pShell, long lFirstSlotState, long lSlots);
+    void Meet(CCTRLController& pedalState);                   // each new pedal's switch, before it is linked
+    void Link(long lSlot, CCTRLController const& pedalState); // the slot's switch takes the pedal's state
+    void UnlinkAll();
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
 private:
-    long m_lSlotState;
+    long m_lFirstSlotState;
+    std::vector<TShared<long>> m_vlPedalStates; // their IDs by slot; -1: none
 };
 }

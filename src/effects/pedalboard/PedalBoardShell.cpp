@@ -1,5 +1,6 @@
 #include "effects/pedalboard/PedalBoardShell.h"
 #include "params/CTRLMenu.h"
+#include "params/LinkRules.h"
 #include "params/ScaleControllers.h"
 #include "platform/Preferences.h"
 #include <cmath>
@@ -25,13 +26,9 @@ CPedalBoardShell::CPedalBoardShell() : CPlugInShell("Pedalboard", "Pedals", null
 
 CPedalBoardShell::~CPedalBoardShell()
 {
-    m_apMirrors = {};
-    ClearDependencies();
-    for (TModule& module : m_aModules)
-        if (module.m_pPedal)
-            module.m_pPedal->CloseAllEditorViewControllers();
-    for (const auto& p : m_vRetired)
+    for (const auto& p : m_vPedals)
         p->CloseAllEditorViewControllers();
+    ClearDependencies(); // last: the pedals tell them of their changes
 }
 
 // Set-up
@@ -171,6 +168,7 @@ long CPedalBoardShell::OnSetup()
         AddMenu(kSlotState + int(s), pName, pName, 1.0f, C::kFlagNotSaved | C::kFlagTakenOver,
                 { { "Bypassed", 0.0f }, { "Active", 1.0f } }, "Stompbox State Switches by Slot");
     }
+    NewDependency(m_pPedalStates = new CDEPPedalStates(this, kSlotState, m_lSlots));
     heading(kRoutingHeading, "--- Routing Parameters by Slot ---");
     for (long s = 0; s < m_lSlots; ++s) {
         const std::string sSlot = "Slot " + std::to_string(s + 1);
@@ -296,10 +294,8 @@ void CPedalBoardShell::CreateStompBoxPositionMenu(long lID, char const* pName, l
 C* CPedalBoardShell::GetController(int iIndex) const
 {
     int i = 0;
-    if (const int m = GetStompBoxIndex(iIndex, i); m >= 0) {
-        CStompBoxBaseShell const& pedal = *m_aModules[m].m_pPedal;
-        return i < pedal.GetNumControllers() ? pedal.GetController(i) : nullptr;
-    }
+    if (CStompBoxBaseShell const* const p = GetStompBoxForModuleSlot(GetStompBoxIndex(iIndex, i)))
+        return i < p->GetNumControllers() ? p->GetController(i) : nullptr;
     return iIndex >= 0 && iIndex < kNumParams ? CPlugInShell::GetController(iIndex) : nullptr;
 }
 
@@ -315,7 +311,7 @@ int CPedalBoardShell::GetStompBoxIndex(int iID, int& iIndex) const
 
 CStompBoxBaseShell* CPedalBoardShell::GetStompBoxForModuleSlot(long lModule) const
 {
-    return lModule >= 0 && lModule < m_lSlots ? m_aModules[lModule].m_pPedal.get() : nullptr;
+    return lModule >= 0 && lModule < m_lSlots ? m_aModules[lModule].m_pPedal.load() : nullptr;
 }
 CStompBoxBaseShell* CPedalBoardShell::GetStompBoxForProcessSlot(long lSlot) const
 {
@@ -507,8 +503,8 @@ void CPedalBoardShell::OnIdle()
 void CPedalBoardShell::IdleAllStompBoxes()
 {
     for (const TModule& module : m_aModules)
-        if (module.m_pPedal)
-            module.m_pPedal->Idle();
+        if (CStompBoxBaseShell* const p = module.m_pPedal)
+            p->Idle();
 }
 }
 

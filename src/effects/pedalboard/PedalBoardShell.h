@@ -205,8 +205,8 @@ private:
     struct TModule
     {
         ESBBaseStompBoxType m_eType = ESBBaseStompBoxType(-1);
-        std::unique_ptr<CStompBoxBaseShell> m_pPedal;
-        TSetting m_pPending; // the pedal gets it with the next chain
+        std::atomic<CStompBoxBaseShell*> m_pPedal{ nullptr }; // a song finds it there to automate its knobs
+        TSetting m_pPending;                                  // the pedal gets it with the next chain
         bool m_bSwitchOn = false;
         long m_lAnnounced = 0; // parameters that the host knows
         ESBBaseStompBoxType m_eAnnounced = ESBBaseStompBoxType(-1);
@@ -282,7 +282,7 @@ private:
     std::vector<std::unique_ptr<std::string>> m_vNames; // of controllers
     std::array<TModule, kMaxSlots> m_aModules;
     std::array<CDEPRemote*, kMacros> m_apMacros{};
-    std::array<std::unique_ptr<CDEPPedalStateMirror>, kMaxSlots> m_apMirrors;
+    CDEPPedalStates* m_pPedalStates = nullptr;
     CPedalBoardIOConfigurator m_IOConfigurator;
     TSetting m_apSplitterSettings[2]; // hidden, visible
     long m_lPreferredModule = -1, m_lSelectedModule = -1;
@@ -299,8 +299,8 @@ private:
     TShared<bool> m_bPassThrough{ false };
     TShared<long> m_lProcessDelay{ 0 };
 
-    std::vector<std::unique_ptr<CStompBoxBaseShell>> m_vRetired; // pedals that the audio thread may still play
-    std::vector<TChain> m_vHandedOver{ TChain() };               // the last one, and the one that plays
+    std::vector<std::unique_ptr<CStompBoxBaseShell>> m_vPedals; // also those that only the audio thread still plays
+    std::vector<TChain> m_vHandedOver{ TChain() };              // the last one, and the one that plays
     THandOver<TChain> m_Chain;
     std::atomic<unsigned> m_uPlaying{ 0 }; // number of the chain that plays
     std::atomic<bool> m_bTaking{ false };

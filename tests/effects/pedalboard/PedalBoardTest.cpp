@@ -2,11 +2,13 @@
 #include "effects/pedalboard/PedalBoardDataSource.h"
 #include "effects/pedalboard/PedalBoardShell.h"
 #include "framework/TestHost.h"
+#include <atomic>
 #include <cstring>
 #include <doctest/doctest.h>
 #include <filesystem>
 #include <fstream>
 #include <limits>
+#include <thread>
 #include <unistd.h>
 
 using C = CCTRLController;
@@ -141,6 +143,61 @@ TEST_CASE("Pedalboard: a setting brings back pedals, their knobs and macros; a d
     CHECK(other.m_Board.CtrlValue(B::kMacroTarget) == float(iDrive));
     other.m_Board.GetController(B::kMacroValue)->SetValue(0.5f, C::kModeHost, nullptr, -1, kSourceUser);
     CHECK(other.m_Board.CtrlValue(iDrive) == 15.0f);
+}
+
+TEST_CASE("Pedalboard: a song may choose what the macros turn while the user turns knobs")
+{
+    TBoard board({ kCandy, kFuzz });
+    B& b = board.m_Board;
+    const int iDrive = B::kFirstPedalParam + 2;
+    const auto set = [&b](int iID, float f, EventSource eSource) {
+        b.GetController(iID)->SetValue(f, C::kModeHost, nullptr, -1, eSource);
+    };
+    std::atomic<bool> bDone{ false };
+    std::thread song([&] {
+        for (int i = 0; i < 2000; ++i)
+            for (int k = 0; k < B::kMacros; ++k)
+                set(B::kMacroTarget + 2 * k, (i + k) % 2 ? float(iDrive) : -1.0f, kSourceAutomation);
+        bDone = true;
+    });
+    for (int i = 0; !bDone; ++i)
+        set(iDrive, float(i % 30), kSourceUser);
+    song.join();
+
+    set(iDrive, 0.0f, kSourceUser);
+    set(iDrive, 15.0f, kSourceUser);
+    for (int k = 0; k < B::kMacros; k += 2) // the last round left these linked
+        CHECK(b.CtrlValue(B::kMacroValue + 2 * k) == 0.5f);
+}
+
+TEST_CASE("Pedalboard: a song may automate switches and knobs while the user adds and removes pedals")
+{
+    TBoard board({ kCandy, kFuzz });
+    B& b = board.m_Board;
+    std::atomic<bool> bDone{ false };
+    std::thread song([&] {
+        for (int i = 0; i < 2000; ++i) {
+            for (int s = 0; s < 3; ++s)
+                for (int iID : { B::kSlotState + s, B::Module(B::kFirstPedalParam + 1, s), // the pedal's own switch
+                                 B::Module(B::kFirstPedalParam + 2, s) })
+                    if (C* const p = b.GetController(iID))
+                        p->SetFaderPosition(i % 2, C::kModeHost, nullptr, -1, kSourceAutomation, false);
+            board.Run(64);
+        }
+        bDone = true;
+    });
+    while (!bDone) {
+        CHECK(b.InsertStompBoxAtProcessSlot(1, kEQ, nullptr, true, false));
+        b.Idle();
+        b.DeleteStompBoxFromProcessSlot(1);
+        b.Idle();
+    }
+    song.join();
+    CHECK(board.Types() == std::vector<int>{ kCandy, kFuzz });
+    for (int s = 0; s < 2; ++s) {
+        b.GetController(B::kSlotState + s)->SetFaderPosition(s);
+        CHECK(b.GetStompBoxForProcessSlot(s)->GetBypassController()->GetPosition() == s);
+    }
 }
 
 TEST_CASE("Pedalboard: a pedal that is cut off before its setting opens without one")
