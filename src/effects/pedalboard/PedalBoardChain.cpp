@@ -2,6 +2,7 @@
 #include "effects/pedalboard/PedalBoardShell.h"
 #include "effects/pedalboard/SplitterAndMixer.h"
 #include "params/CTRLMenu.h"
+#include "platform/MainLoop.h"
 #include "platform/Preferences.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -58,9 +59,12 @@ bool CPedalBoardShell::CreateAndConfigureStompBox(long lModule, ESBBaseStompBoxT
         if (C* const pState = pPedal->GetBypassController())
             m_pPedalStates->Meet(*pState);
     }
-    module.m_pPedal = pPedal.get();
+    CStompBoxBaseShell const* const pOld = module.m_pPedal.exchange(pPedal.get());
+    for (TPedal& pedal : m_vPedals)
+        if (pedal.m_pPedal.get() == pOld)
+            pedal.m_dLeft = MainLoop::Now();
     if (pPedal)
-        m_vPedals.push_back(std::move(pPedal));
+        m_vPedals.push_back({ std::move(pPedal) });
     module.m_eType = eType;
     if (module.m_eAnnounced != eType) // the host hears that the old parameters are gone
         for (long i = 0; i < module.m_lAnnounced; ++i) {
@@ -297,7 +301,8 @@ void CPedalBoardShell::HandOverChain()
     SetMute(); // the old chain fades out, the new one in
 }
 
-// Deletes pedals that neither the board nor the playing chain nor the next one contains
+// Deletes pedals that neither the board nor the playing chain nor the next one contains. They stay for a moment,
+// because a song may just be turning one of their knobs.
 void CPedalBoardShell::HandleDeletionQueue()
 {
     std::atomic_thread_fence(std::memory_order_seq_cst);
@@ -305,10 +310,11 @@ void CPedalBoardShell::HandleDeletionQueue()
         return;
     const unsigned uPlaying = m_uPlaying, uLast = m_vHandedOver.back().m_uNumber;
     std::erase_if(m_vHandedOver, [=](const TChain& c) { return c.m_uNumber != uPlaying && c.m_uNumber != uLast; });
-    std::erase_if(m_vPedals, [this](const std::unique_ptr<CStompBoxBaseShell>& p) {
-        if (std::any_of(m_aModules.begin(), m_aModules.end(),
-                        [&](const TModule& m) { return m.m_pPedal == p.get(); }) ||
-            std::any_of(m_vHandedOver.begin(), m_vHandedOver.end(), [&](const TChain& c) { return c.Plays(p.get()); }))
+    std::erase_if(m_vPedals, [this, dNow = MainLoop::Now()](TPedal const& pedal) {
+        CStompBoxBaseShell* const p = pedal.m_pPedal.get();
+        if (dNow - pedal.m_dLeft < 0.1 ||
+            std::any_of(m_aModules.begin(), m_aModules.end(), [p](TModule const& m) { return m.m_pPedal == p; }) ||
+            std::any_of(m_vHandedOver.begin(), m_vHandedOver.end(), [p](TChain const& c) { return c.Plays(p); }))
             return false;
         p->CloseAllEditorViewControllers();
         return true;

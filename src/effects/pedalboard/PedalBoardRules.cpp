@@ -116,15 +116,19 @@ void CDEPPedalStates::UnlinkAll() { std::fill(m_vlPedalStates.begin(), m_vlPedal
 
 void CDEPPedalStates::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
-    for (size_t s = 0; s < m_vlPedalStates.size(); ++s) {
-        const long lPedalState = m_vlPedalStates[s], lSlotState = m_lFirstSlotState + long(s);
-        // Loaded settings contain the pedal's own switch
-        if (lPedalState < 0 || (lIndex != lPedalState && (lIndex != lSlotState || C::IsLoading(lMode))))
-            continue;
-        C const* const pFrom = m_pShell->GetController(int(lIndex));
-        C* const pTo = m_pShell->GetController(int(lIndex == lPedalState ? lSlotState : lPedalState));
-        if (pFrom && pTo)
+    const size_t uSlot = size_t(lIndex - m_lFirstSlotState);
+    const bool bSlot = uSlot < m_vlPedalStates.size();
+    const long lPedalState = bSlot ? m_vlPedalStates[uSlot].Get() : lIndex;
+    C const* const pFrom = m_pShell->GetController(int(lIndex));
+    if (!pFrom || lPedalState < 0 || (bSlot && C::IsLoading(lMode))) // loaded settings contain the pedal's own switch
+        return;
+    const auto tell = [&](long lTo) {
+        if (C* const pTo = lTo == lIndex ? nullptr : m_pShell->GetController(int(lTo)))
             pTo->SetValue(pFrom->GetValue(), lMode, this, lIndex, eSource);
-    }
+    };
+    tell(lPedalState);
+    for (size_t s = 0; s < m_vlPedalStates.size(); ++s) // damaged settings may have a pedal in two slots
+        if (m_vlPedalStates[s] == lPedalState)
+            tell(m_lFirstSlotState + long(s));
 }
 }

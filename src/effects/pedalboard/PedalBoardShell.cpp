@@ -26,8 +26,8 @@ CPedalBoardShell::CPedalBoardShell() : CPlugInShell("Pedalboard", "Pedals", null
 
 CPedalBoardShell::~CPedalBoardShell()
 {
-    for (const auto& p : m_vPedals)
-        p->CloseAllEditorViewControllers();
+    for (TPedal const& pedal : m_vPedals)
+        pedal.m_pPedal->CloseAllEditorViewControllers();
     ClearDependencies(); // last: the pedals tell them of their changes
 }
 

@@ -211,6 +211,11 @@ private:
         long m_lAnnounced = 0; // parameters that the host knows
         ESBBaseStompBoxType m_eAnnounced = ESBBaseStompBoxType(-1);
     };
+    struct TPedal
+    {
+        std::unique_ptr<CStompBoxBaseShell> m_pPedal;
+        double m_dLeft = 0.0; // when it was taken from the board, in seconds
+    };
     struct TPoolEntry
     {
         ESBBaseStompBoxType m_eType = ESBBaseStompBoxType(-1);
@@ -299,8 +304,8 @@ private:
     TShared<bool> m_bPassThrough{ false };
     TShared<long> m_lProcessDelay{ 0 };
 
-    std::vector<std::unique_ptr<CStompBoxBaseShell>> m_vPedals; // also those that only the audio thread still plays
-    std::vector<TChain> m_vHandedOver{ TChain() };              // the last one, and the one that plays
+    std::vector<TPedal> m_vPedals;                 // also those that only the audio thread still plays
+    std::vector<TChain> m_vHandedOver{ TChain() }; // the last one, and the one that plays
     THandOver<TChain> m_Chain;
     std::atomic<unsigned> m_uPlaying{ 0 }; // number of the chain that plays
     std::atomic<bool> m_bTaking{ false };
