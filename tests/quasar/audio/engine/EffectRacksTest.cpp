@@ -236,7 +236,8 @@ TEST_CASE("Quasar racks: a filter comes and goes without a click, whether a band
         { "the reject is off", false, 1.0f, 0.002f },
     };
     for (const auto& c : aCases)
-        for (const Change eChange : { kFilterOff, kFilterOn, kFilterOnAgain, kFilterRemoved, kFilterReplaced, kRejectRemoved }) {
+        for (const Change eChange :
+             { kFilterOff, kFilterOn, kFilterOnAgain, kFilterRemoved, kFilterReplaced, kRejectRemoved }) {
             CAPTURE(c.m_aWhat);
             CAPTURE(int(eChange));
             StandInPreset preset;
