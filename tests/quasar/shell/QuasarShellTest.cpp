@@ -321,7 +321,7 @@ TEST_CASE("Quasar: the transform pad moves, also where the song sends the chosen
     const CTestHome home("x");
     CQuasar quasar;
     for (const long l : { 2000, 3500, 5000 }) {
-        for (const auto [id, lPosition] : { std::pair(kPerCur, 3L), { kRemixX, l }, { kRemixY, l / 2 } })
+        for (const auto& [id, lPosition] : { std::pair(kPerCur, 3L), { kRemixX, l }, { kRemixY, l / 2 } })
             quasar.m_Shell.CtrlSetFaderPosition(id, lPosition, kSourceAutomation);
         quasar.Run(512);
         CHECK(quasar.m_Shell.CtrlGetFaderPosition(kRemixX) == l);
