@@ -16,17 +16,14 @@ void CNoteFinderMatch::OnReset()
     m_afLevels.fill(-70.0f);
     m_uLevel = 0;
     m_llGroup = m_llOnset = -1;
-    m_bOnset = m_bWaits = false;
+    m_bOnset = false;
     for (TEvents* p : { &m_Candidates, &m_Matched, &m_Extra })
         p->clear();
 }
 
 void CNoteFinderMatch::OnSpectrum()
 {
-    // A note that waits to be judged stays due
-    const int64_t llDue = m_bWaits ? m_llGroup + Window(m_Local.front().m_llPostWindow) - 1 : INT64_MAX;
-    m_bWaits = false;
-    if (!SetLocalAprioriEvents(std::min<int64_t>(BirthTime(), llDue)))
+    if (!SetLocalAprioriEvents(BirthTime()))
         return;
     ReportMatches();
     FindExtraNotes();
@@ -80,30 +77,10 @@ bool CNoteFinderMatch::IsWindowBehind(int64_t llOnset) const
     return BirthTime() >= llOnset + int64_t(0.35f * float(GetAnalysisSpan()));
 }
 
-// A single note that was also to be played just before may still ring. Whether it was played again shows when the
-// analysis window lies behind the onset. Chords, and notes that follow each other faster, may be over by then.
-bool CNoteFinderMatch::MayStillRing(VXDSPEvent const& reference) const
-{
-    VXDSPEvents const& references = References();
-    const auto isNear = [&](size_t u, int64_t llReach) { // u may lie before or behind the list
-        return u < references.size() && std::abs(references[u].m_llPosition - reference.m_llPosition) < llReach;
-    };
-    const int64_t llFast = 5 * m_llQuarterSecond / 4;
-    if (!m_bOnset || IsWindowBehind(m_llOnset) || isNear(m_uLocalFirst - 1, llFast) ||
-        isNear(m_uLocalFirst + 1, llFast))
-        return false;
-    for (size_t u = m_uLocalFirst - 1; isNear(u, 8 * m_llQuarterSecond); --u)
-        if (references[u].m_u8Data1 == reference.m_u8Data1)
-            return true;
-    return false;
-}
-
+// Right behind an onset, earlier notes still fill the spectrum, so a wrong note may pass for a repeated one. A later
+// look would miss short notes.
 bool CNoteFinderMatch::IsPlayed(VXDSPEvent const& reference, int64_t& llOnset)
 {
-    if (!HasNote(m_Matched, reference.m_u8Data1) && MayStillRing(reference)) {
-        m_bWaits = true;
-        return false;
-    }
     const bool bLenient = reference.m_u32Flags & (VXDSPEvent::kFastChange | VXDSPEvent::kLenient);
     const float fHz = m_Groups.NoteFrequency(reference.m_u8Data1);
     CHarmonicGroups::TLoudest loudest;

@@ -22,7 +22,6 @@ private:
     bool FindOnset();
     int64_t HalfWayTo(int iDirection) const;
     bool IsPlayed(VXDSPEvent const& reference, int64_t& llOnset);
-    bool MayStillRing(VXDSPEvent const& reference) const;
     bool IsWindowBehind(int64_t llOnset) const;
     void FindExtraNotes();
     void Judge(int iNote, int64_t llBegin);
@@ -33,8 +32,8 @@ private:
 
     std::array<float, 12> m_afLevels; // of the latest notes, dB
     size_t m_uLevel = 0;
-    int64_t m_llGroup = -1, m_llOnset = -1;   // positions of the current reference chord, and of its onset
-    bool m_bOnset = false, m_bWaits = false;  // m_bWaits: the note due may still ring
+    int64_t m_llGroup = -1, m_llOnset = -1; // positions of the current reference chord, and of its onset
+    bool m_bOnset = false;
     float m_fStrength = 0.0f;                 // of that onset
     TEvents m_Candidates, m_Matched, m_Extra; // notes that may be extra ones; reported notes
 };

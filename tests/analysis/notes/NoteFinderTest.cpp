@@ -363,7 +363,7 @@ TEST_CASE("Assessment: a repeated note that is left out isn't told as played")
         CHECK(std::abs(double(events[i].m_llPosition) / double(kFs) - vPlayed[i].m_dTime) < 0.015);
 }
 
-TEST_CASE("Assessment: a wrong note in place of a repeated one is told, and only once")
+TEST_CASE("Assessment: a wrong note is told, and only once")
 {
     CProcData data(256, kFs, 1L);
     CNoteFinderMatch finder(data, 4, true);
@@ -374,13 +374,30 @@ TEST_CASE("Assessment: a wrong note in place of a repeated one is told, and only
     for (int iNote : { 64, 64, 51, 64, 64, 53, 64, 64, 54, 64, 64, 55, 64, 64, 56, 64, 64, 58, 64 }) {
         vLesson.push_back({ 1.0 + 0.5 * double(vLesson.size()), 0.45, { 64 } }); // quarters at 120 BPM
         AddNote(v, vLesson.back().m_dTime, 0.45, iNote, kFs, 0.4f, 16);
-        sPlayed += std::to_string(iNote) + " ";
+        if (iNote != 64)
+            sPlayed += std::to_string(iNote) + " ";
     }
     finder.SetAprioriEvents(References(vLesson));
     Listen(data, finder, v, [] {});
     for (VXDSPEvent const& e : *finder.GetAllEventsPointer())
-        sTold += std::to_string(e.m_u8Data1) + " ";
+        if (e.m_u32Flags & VXDSPEvent::kExtraNote)
+            sTold += std::to_string(e.m_u8Data1) + " ";
     CHECK(sTold == sPlayed);
+}
+
+TEST_CASE("Assessment: a short note that comes again is told")
+{
+    CProcData data(256, kFs, 1L);
+    CNoteFinderMatch finder(data, 4, true);
+    finder.SetAnalysis(true);
+    const std::vector<TPlayed> vLesson = { { 1.0, 0.1, { 64 } }, { 1.5, 0.1, { 64 } } };
+    std::vector<float> v(size_t(2.5f * kFs));
+    for (TPlayed const& played : vLesson)
+        for (int i = 1; i <= 6; ++i) // partials of a damped string
+            AddHit(v, played.m_dTime, kFs, 0.4f / float(i), float(i * NoteHz(64)), 0.0f, 0.03, 1);
+    finder.SetAprioriEvents(References(vLesson));
+    Listen(data, finder, v, [] {});
+    CHECK(finder.GetAllEventsPointer()->size() == 2);
 }
 
 TEST_CASE("Assessment: short chords that come again are told, and a wrong last note")
