@@ -275,12 +275,11 @@ void CClavinet::SetVoices(int iVoices)
     SetKeyboardMode(iVoices == 0 ? kLegatoRestart : iVoices == 1 ? kMonoRestart : kPoly);
 }
 
-// Under the pedal a key strikes its own string again, or its repeats would end the chord that rings on. Otherwise the
-// string that was let go fades by itself: a soft note would sound as loud as the last one.
+// Under the pedal a key has at most four strings: its repeats end its own oldest one, not a chord that rings on.
+// Without the pedal a limit would swallow very short notes.
 void CClavinet::MidiAction()
 {
-    if (IsPoly())
-        SetKeyboardMode(m_bSustain && m_cBaseChannel == 255 ? kPolyRestart : kPoly);
+    m_lMaxVoicesPerNote = m_bSustain && m_cBaseChannel == 255 ? 4 : 0;
     CSynth::MidiAction();
 }
 

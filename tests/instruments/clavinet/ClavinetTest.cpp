@@ -172,7 +172,7 @@ TEST_CASE("Clavinet: a melody that is played legato from now on is struck, whate
     CHECK(fNow > LoudnessAt(PlayNotes(fresh, { { 0.0, 0.2, 72 } }, 0.2), 0.05, 48000.0) - 4.0f);
 }
 
-TEST_CASE("Clavinet: a key that is repeated under the pedal strikes its own string, and a chord rings on")
+TEST_CASE("Clavinet: a chord rings on under the pedal, however often another key is struck")
 {
     CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
     CMidiEvent<ZeroExtension> pedal(0, 0xB0, 64, 127);
@@ -187,8 +187,10 @@ TEST_CASE("Clavinet: a key that is repeated under the pedal strikes its own stri
 
 TEST_CASE("Clavinet: a soft key is soft right behind a loud one")
 {
-    for (const bool bOwnChannels : { false, true }) { // then another key takes the channel's string
+    // With channels of their own another key takes the channel's string. The pedal goes down with the soft key.
+    for (const auto& [bOwnChannels, bPedal] : { std::pair(false, false), { true, false }, { false, true } }) {
         CAPTURE(bOwnChannels);
+        CAPTURE(bPedal);
         const auto level = [=](int iVelocityBefore) {
             CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
             plugIn.Run(512);
@@ -198,6 +200,8 @@ TEST_CASE("Clavinet: a soft key is soft right behind a loud one")
             PlayNotes(plugIn, {}, 0.25);
             if (!bOwnChannels)
                 plugIn.Note(plugIn.m_lPosition, 55, 0, 2);
+            CMidiEvent<ZeroExtension> pedal(plugIn.m_lPosition, 0xB0, 64, bPedal ? 127 : 0);
+            plugIn->MidiEvent(&pedal);
             plugIn.Note(plugIn.m_lPosition, bOwnChannels ? 58 : 55, 25, 2);
             return LoudnessAt(PlayNotes(plugIn, {}, 0.3), 0.1, 48000.0);
         };
@@ -430,4 +434,17 @@ TEST_CASE("Clavinet: a note stays where the player's pan was when it began")
     plugIn->CtrlSetValue(kDecay, 0.1f); // the strings take it while they sound
     const TSound sound = PlayNotes(plugIn, {}, 0.2);
     CHECK(Peak(sound[0]) > 2.0f * Peak(sound[1]));
+}
+
+TEST_CASE("Clavinet: the end of a key's first note leaves its second one alone, which began under the pedal")
+{
+    CTestPlugIn plugIn(NewInstanceCClavinetShell());
+    Control(plugIn, 64, 127);
+    plugIn.Note(0, 55, 100);
+    PlayNotes(plugIn, {}, 0.3);
+    plugIn.Note(plugIn.m_lPosition, 55, 100);
+    PlayNotes(plugIn, {}, 0.1);
+    Control(plugIn, 64, 0);
+    plugIn.Note(plugIn.m_lPosition, 55, 0);
+    CHECK(LoudnessAt(PlayNotes(plugIn, {}, 0.5), 0.4, 48000.0) > -40.0f);
 }
