@@ -73,11 +73,9 @@ void CFrequencyShifter::Coefficients(long lParam, float fValue)
     case kScale: m_bExponential = long(fValue) == 1; break;
     case kEnvToFrequency: m_fEnvToFrequency = fValue; break;
     case kLfoToFrequency: m_fLfoToFrequency = fValue; break;
-    case kMode: // it changes while the output is muted, but the sound that is still inside would step to the new one
-        if (const long lMode = long(fValue); std::exchange(m_lMode, lMode) != lMode) {
-            m_Oversampler.Reset();
+    case kMode: // it changes while the output is muted, but the delay would repeat a step in the sound
+        if (const long lMode = long(fValue); std::exchange(m_lMode, lMode) != lMode)
             m_ModeGlide.JumpTo(0.0f);
-        }
         break;
     case kFeedback: m_fFeedback = fValue; break;
     case kStereoWidth: m_fStereoWidth = fValue; break;
@@ -226,6 +224,8 @@ void CFrequencyShifter::Feed(float* pHigh, long lChannel, long i, float x, float
     const float fDelayMix = m_DelayMix.At(lFrame), fMix = m_vMix[lFrame];
     CFracDelay& delay = m_aDelay[lChannel];
     w = KeptSample(w);
+    if (m_NewMode.Moves()) // a new mode goes on from the old one's last sample
+        w = delay.Tap(1) + m_NewMode.At(lFrame) * (w - delay.Tap(1));
     if (fDelayMix != 0.0f)
         w += fDelayMix * (delay.ProcessOneStep(w) - w);
     else
@@ -310,12 +310,8 @@ long CFrequencyShifter::OnProcess(TProcessInfo* pInfo)
         for (TChannel& channel : m_aChannels)
             channel.m_Band.Reset();
     bShifts ? Shift(apHigh, lFrames) : RingModulate(apHigh, apHigh + 2, lFrames);
-    for (long c = 0; c < m_lNumOutputs; ++c) {
-        if (m_NewMode.Moves())
-            for (long i = 0; i < lFrames * m_Oversampler.GetFactor(); ++i)
-                apHigh[c][i] *= m_NewMode.At(i / m_Oversampler.GetFactor());
+    for (long c = 0; c < m_lNumOutputs; ++c)
         m_Oversampler.Down(c, pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] : m_vLost.data(), lFrames);
-    }
     return lFrames;
 }
 }

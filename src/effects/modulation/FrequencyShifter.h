@@ -87,7 +87,7 @@ private:
     CGlide m_FrequencyGlide, m_EnvToFrequencyGlide, m_LfoToFrequencyGlide, m_EnvToMixGlide, m_LfoToMixGlide, m_MixGlide,
         m_FeedbackGlide, m_WidthGlide, m_DelayMixGlide, m_ModeGlide;
     TRamp m_Feedback, m_DelayMix, m_Width;
-    TRamp m_NewMode;             // a gain that opens after a change of the mode
+    TRamp m_NewMode;             // from 0 to 1 after a change of the mode
     TFloat4 m_avAllpass[6] = {}; // both networks of the left side, then of the right one
     TChannel m_aChannels[2];
     TShared<float> m_fActivity{ 0.0f };

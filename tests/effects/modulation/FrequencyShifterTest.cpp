@@ -133,6 +133,20 @@ TEST_CASE("Frequency shifter: bounded with everything fed back, in any block len
     CHECK(LargestBend(turned[1], 4000) < 3e-3f);
 }
 
+TEST_CASE("Frequency shifter: another mode clicks neither at once nor in the echo")
+{
+    const auto pFX = New(FX::kShift);
+    pFX->Coefficients(FX::kDelayMix, 0.5f);
+    pFX->Coefficients(FX::kDelayMs, 50.0f);
+    pFX->Reset();
+    const TSound sound = Run(*pFX, TSound(4, Sine(96000, 200.0f, 0.3f)), { 480 }, [&](long lFrame) {
+        if (lFrame % 4800 == 0)
+            pFX->Coefficients(FX::kMode, float(lFrame / 4800 * 3 % 4));
+    });
+    for (const auto& v : sound)
+        CHECK(LargestBend(v, 4000) < 3e-3f);
+}
+
 TEST_CASE("Frequency shifter: the fader reads in Hertz and takes them")
 {
     CTestPlugIn plugIn(NewInstanceCFrequencyShifterShell());
