@@ -30,24 +30,69 @@ TEST_CASE("Larkspur: every oscillator is in tune, at any sample rate and block l
             }
 }
 
-TEST_CASE("Larkspur: two waveforms add up, however short the attack is")
+TEST_CASE("Larkspur: two waveforms and the sine add up, however short the attack is")
 {
-    constexpr float kTriangle = 0.0f, kSaw = 1.0f, kPulse = 2.0f;
-    for (const auto& [fFirst, fSecond] : { std::pair(kSaw, kPulse), { kPulse, kSaw }, { kSaw, kTriangle } })
-        for (const float fMix : { 0.3f, 0.6f }) {
+    constexpr float kAnalog = 0.0f, kSync = 1.0f, kFM = 3.0f, kTriangle = 0.0f, kSaw = 1.0f, kPulse = 2.0f;
+    for (const auto& [fType, fFirst, fSecond] : { std::tuple(kAnalog, kSaw, kPulse),
+                                                  { kAnalog, kPulse, kSaw },
+                                                  { kAnalog, kSaw, kTriangle },
+                                                  { kSync, kPulse, kPulse },
+                                                  { kFM, kSaw, kSaw } })
+        for (const auto& [fMix, fSine] : { std::pair(0.3f, 0.0f), { 0.6f, 0.0f }, { 0.3f, 0.5f }, { 0.6f, 0.8f } }) {
+            CAPTURE(fType);
             CAPTURE(fFirst);
             CAPTURE(fMix);
+            CAPTURE(fSine);
             const auto fundamental = [=](float fAttack) { // dB
                 CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
-                plugIn->CtrlSetValue(kAnalogWave1, fFirst);
-                plugIn->CtrlSetValue(kAnalogWave2, fSecond);
-                plugIn->CtrlSetValue(kOscMix, fMix);
-                plugIn->CtrlSetValue(kAmpAttack, fAttack);
+                for (auto [i, f] : { std::pair(int(kOscType), fType),
+                                     { kAnalogWave1, fFirst },
+                                     { kAnalogWave2, fSecond },
+                                     { kSyncWave1, fFirst },
+                                     { kSyncWave2, fSecond },
+                                     { kSyncAmount, 0.0f },
+                                     { kFMIntensity, 0.0f },
+                                     { kOscMix, fMix },
+                                     { kSine, fSine },
+                                     { kAmpAttack, fAttack } })
+                    plugIn->CtrlSetValue(i, f);
                 const TSound out = PlayNotes(plugIn, { { 0.0, 0.5, 57 } }, 0.5);
                 return 20.0 * std::log10(std::abs(Partial(out[0].data() + 12000, 12000, 220.0 / 48000.0)));
             };
             CHECK(std::abs(fundamental(0.0f) - fundamental(5.0f)) < 1.0);
         }
+}
+
+TEST_CASE("Larkspur: with the shortest attack a note is there at once")
+{
+    constexpr float kTriangle = 0.0f, kSaw = 1.0f, kPulse = 2.0f, kNoise = 3.0f;
+    for (const auto& [fFirst, fMix, fSine] :
+         { std::tuple(kSaw, 0.0f, 0.9f), { kPulse, 0.0f, 0.9f }, { kNoise, 0.5f, 0.0f } }) {
+        CAPTURE(fFirst);
+        SeedPlatformRandom32(1);
+        CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
+        for (auto [i, f] : { std::pair(int(kAnalogWave1), fFirst),
+                             { kAnalogWave2, kTriangle },
+                             { kOscMix, fMix },
+                             { kSine, fSine },
+                             { kAmpAttack, 0.0f } })
+            plugIn->CtrlSetValue(i, f);
+        const TSound out = PlayNotes(plugIn, { { 0.0, 0.5, 33 } }, 0.5);
+        CHECK(Peak(out[0], 0, 48) > 0.7f * Peak(out[0]));
+    }
+}
+
+TEST_CASE("Larkspur: stacked voices with sync are as loud with the shortest attack as with others")
+{
+    const auto level = [](float fAttack) { // dB
+        SeedPlatformRandom32(1);
+        CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+        for (auto [i, f] : { std::pair(kOscType, 1.0f), { kOscMix, 1.0f }, { kUnison, 8.0f }, { kAmpAttack, fAttack } })
+            plugIn->CtrlSetValue(i, f);
+        const std::vector<float> v = PlayNotes(plugIn, { { 0.0, 0.2, 45 }, { 0.3, 0.2, 45 } }, 0.6)[0];
+        return 10.0 * std::log10(std::inner_product(v.begin(), v.end(), v.begin(), 0.0));
+    };
+    CHECK(std::abs(level(0.0f) - level(5.0f)) < 4.0);
 }
 
 TEST_CASE("Larkspur: a glide begins at the last note and an autobend at its depth; both end at the note")
