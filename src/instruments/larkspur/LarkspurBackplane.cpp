@@ -61,6 +61,10 @@ void CLarkspurBackplane::Set(S const& s)
     if (s.m_lUnison != old.m_lUnison || s.m_Lfo.m_bSynced != old.m_Lfo.m_bSynced ||
         s.m_Vibrato.m_bSynced != old.m_Vibrato.m_bSynced)
         Deviate();
+    if (!s.m_Lfo.m_bSynced) // the LFO goes on freely from where it is
+        m_alSync[0] = -1;
+    if (!s.m_Vibrato.m_bSynced)
+        m_alSync[1] = -1;
 }
 
 void CLarkspurBackplane::SetLfoRates(float fLfo, float fVibrato)
@@ -208,7 +212,6 @@ void CLarkspurBackplane::Reset()
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
     m_uPlace = 0;
-    m_alSync[0] = m_alSync[1] = -1;
 }
 
 void CLarkspurBackplane::ResetBrightness()
@@ -320,8 +323,11 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
         CompressInterleavedBuffer(m_Left.data(), ppOut[0], 4, 4, lFrames);
         CompressInterleavedBuffer(m_Right.data(), ppOut[1], 4, 4, lFrames);
     }
+    // Notes on the beat begin up to so many frames behind it: on the grid, and once the voice's last note has faded
+    const long lLatest = (m_pSynth->m_lShutdownBlocks + 2) * m_pProcData.m_lControlBlockSize;
     for (long& l : m_alSync)
-        l = l >= lFrames ? l - lFrames : -1;
+        if (l != -1 && (l -= lFrames) < 0)
+            l = l > -lLatest ? std::min(l, -2L) : -1; // none
     std::fill_n(m_abJumps, 2, false);
     m_Common.End(m_pProcData);
 }

@@ -26,7 +26,8 @@ public:
     // wasn't on its way there
     void SetLfoSync(long lLfo, long lFrame, bool bJumps)
     {
-        m_alSync[lLfo] = lFrame;
+        if (lFrame != -1) // else notes may still begin with the last one
+            m_alSync[lLfo] = lFrame;
         m_abJumps[lLfo] = bJumps;
     }
     void SetWavetable(CDigiOscWavetable* pTable);                  // any thread

@@ -350,6 +350,33 @@ TEST_CASE("Larkspur: a synced LFO moves the filter without a click when its rate
     CHECK(LargestBend(PlayNotes(plugIn, {}, 0.2)[0]) < 2.0f * LargestBend(before[0], 48000));
 }
 
+TEST_CASE("Larkspur: a note on the beat stays in step with it when its synced LFO gets another rate")
+{
+    constexpr double kBeat = 60.0 / 117.0; // not on the grid on which notes begin
+    constexpr long kBlock = 37;
+    for (const auto& [dStart, fVoices] : { std::pair(0.0, 8.0f), { 4.0 * kBeat, 8.0f }, { 4.0 * kBeat, 1.0f } }) {
+        CAPTURE(dStart);
+        CAPTURE(fVoices); // with one, the note before fades first
+        const auto play = [=](float fRate) {
+            SeedPlatformRandom32(1);
+            CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
+            for (auto [i, f] : { std::pair(int(kLfoRate), fRate),
+                                 { kLfoViaAmount, 0.0f },
+                                 { kCutoffByLfo, 0.5f },
+                                 { kPolyphony, fVoices } })
+                plugIn->CtrlSetValue(i, f);
+            plugIn.m_Transport.SetTempo(117.0);
+            plugIn.m_Transport.Play();
+            PlayNotes(plugIn, { { 3.0 * kBeat, kBeat, 50 }, { dStart, 9.0, 57 } }, dStart + kBeat, kBlock);
+            plugIn->CtrlSetValue(kLfoRate, 0.125f);
+            PlayNotes(plugIn, {}, 0.1, kBlock);
+            return PlayNotes(plugIn, {}, 0.5, kBlock);
+        };
+        const TSound sound = play(0.125f);
+        CHECK(Difference(play(0.5f), sound) < 0.5f * Peak(sound));
+    }
+}
+
 TEST_CASE("Larkspur: a filter that is modulated in its frequency rings no louder than one that isn't")
 {
     for (const auto& [fFM, fFs] : { std::pair(1.0f, 48000.0f), { -1.0f, 48000.0f }, { 1.0f, 8000.0f } })
