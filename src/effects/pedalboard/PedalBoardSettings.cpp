@@ -91,6 +91,8 @@ bool CPedalBoardShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     const CStoredSetting setting(pBlob, lSize);
     if (!IsValidSetting(setting, false))
         return false;
+    if (GetRestrictionMask() == C::kLoadsPlayersPart) // the pedals belong to the sound
+        return CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
     BroadcastNotification(kImportBegins, nullptr, false);
     m_bLoads = true;
     SetParam(kImportMode, 0.0f);

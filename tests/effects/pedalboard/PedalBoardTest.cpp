@@ -143,6 +143,9 @@ TEST_CASE("Pedalboard: a setting brings back pedals, their knobs and macros; a d
     CHECK(other.m_Board.CtrlValue(B::kMacroTarget) == float(iDrive));
     other.m_Board.GetController(B::kMacroValue)->SetValue(0.5f, C::kModeHost, nullptr, -1, kSourceUser);
     CHECK(other.m_Board.CtrlValue(iDrive) == 15.0f);
+    // The knobs belong to the sound
+    CHECK(other->SetSettings(vSetting.data(), long(vSetting.size()), B::kLoadPlayersPart, nullptr) == 0);
+    CHECK(other.m_Board.CtrlValue(iDrive) == 15.0f);
 }
 
 TEST_CASE("Pedalboard: a song may choose what the macros turn while the user turns knobs")
