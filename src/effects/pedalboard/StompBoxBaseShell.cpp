@@ -206,7 +206,7 @@ void CStompBoxBaseShell::Follow(TProcessInfo const& info, bool bGoesOn)
 void CStompBoxBaseShell::OnExecute(TProcessInfo* pInfo)
 {
     const long lInputs = NumInputChannels(), lOutputs = NumOutputChannels(), lFrames = pInfo->m_lFrames;
-    if (lInputs == 0 || lOutputs == 0)
+    if (lInputs == 0 || lOutputs == 0 || lFrames == 0)
         return;
     bool bGoesOn = pInfo->m_lPosition == m_lNextBlockPosition;
     if (!bGoesOn)

@@ -32,6 +32,17 @@ TEST_CASE("A pedal that is switched off lets its input through, after a short fa
     CHECK(plugIn->CtrlValue(kPedalState) == 1.0f);
 }
 
+TEST_CASE("A pedal that a song switches off with its first block is off from the first frame on")
+{
+    CTestPlugIn plugIn(CStompBoxFactory::CreateStompBox(eSBBaseTypeCandyFuzz, true));
+    plugIn.Run(0); // some hosts send an empty block first
+    plugIn->CtrlSetValue(kPedalState, 0.0f);
+    for (auto& v : plugIn.m_vIn)
+        std::ranges::copy(Sine(512, 220.0f, 0.1f), v.begin());
+    plugIn.Run(512);
+    CHECK(plugIn.m_vOut == plugIn.m_vIn);
+}
+
 TEST_CASE("Pedals take settings of their own type, in all the forms that were stored")
 {
     constexpr int kDrive = 2;
