@@ -85,6 +85,19 @@ void CMurmurSynthBackplane::Reset()
     m_Colour.Reset();
     m_Filter.Reset();
     m_Lfo.Reset();
+    EndGlides();
+    ResetGrid();
+}
+
+void CMurmurSynthBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
+{
+    if (m_lNumVoicesInUse == 0) // nothing to glide from
+        EndGlides();
+    TGridBackplane::Start(lVoice, fTuning, fPitch, fVelocity, lMode);
+}
+
+void CMurmurSynthBackplane::EndGlides()
+{
     m_Cutoff.Reset();
     m_Index.Reset();
     m_Gain1.Jump();
@@ -92,7 +105,6 @@ void CMurmurSynthBackplane::Reset()
     m_NoiseLevel.Jump();
     m_Wave1.Jump();
     m_Wave2.Jump();
-    ResetGrid();
 }
 
 void CMurmurSynthBackplane::Render()
@@ -125,6 +137,8 @@ void CMurmurSynthBackplane::Render()
             m_apVoices[v]->Process();
     if (m_lNumVoicesInUse > 0 || m_Filter.GetSignal())
         m_Filter.Process();
+    else
+        m_Filter.Reset(); // the next note begins with its own cutoff
 }
 
 // The synthesizer

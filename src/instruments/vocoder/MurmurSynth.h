@@ -40,6 +40,7 @@ public:
     void Set(TMurmurSynthSettings const& settings);
 
     void Reset() override;
+    void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
     void SetPitchbend(float fSemitones) override { m_fBend = fSemitones; }
     void SetModWheel(float f) override { m_fWheel = f; }
     void SetExpression(float f) override { SetScalingByExpression(f); }
@@ -50,6 +51,7 @@ private:
         m_Lfo.BeginBlock(m_pProcData.m_lPosition, m_pProcData.m_lFrames, lNextControlBlock);
     }
     void Render() override;
+    void EndGlides();
 
     TMurmurSynthSettings m_Settings;
     CAlignedBuffer<float> m_Buffers;

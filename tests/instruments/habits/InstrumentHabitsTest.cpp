@@ -369,10 +369,11 @@ TEST_CASE("A first note begins with what the song sets together with it")
         TFactory m_pFactory;
         long m_lKnob;
     } kCases[] = {
-        { NewInstanceCClavinetShell, 41 },  // "Medium"
-        { NewInstanceCMarlinShell, 13 },    // "Bass"
-        { NewInstanceCVelaMShell, 11 },     // "Overdrive"
-        { NewInstanceCLarkspurShell, 502 }, // "Effect State"
+        { NewInstanceCClavinetShell, 41 },     // "Medium"
+        { NewInstanceCMarlinShell, 13 },       // "Bass"
+        { NewInstanceCVelaMShell, 11 },        // "Overdrive"
+        { NewInstanceCLarkspurShell, 502 },    // "Effect State"
+        { NewInstanceCMurmurSynthiShell, 33 }, // "Cutoff"
         { NewInstanceCOrganShell, kSwellPedal }, { CreateQ2Instance, kVolume }, { CreateQ2Instance, kPerVol }
     };
     for (auto const& c : kCases) {
