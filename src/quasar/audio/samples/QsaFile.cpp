@@ -391,6 +391,7 @@ static void ReadFrames(CReader& in, ZoneSpectralData& data, int iFrames, float f
 {
     const int iBins = data.halfFftSize + 1;
     std::vector<float> vAmps(size_t(iBins), 0.0f), vPhases(size_t(iBins), 0.0f);
+    data.ampScale = std::max(data.ampScale, fScale);
     data.setNumFrames(iFrames, false);
     for (int f = 0; f < iFrames && in.Ok(); ++f) {
         for (int c = 0; c < data.numChannels; ++c) {

@@ -124,8 +124,15 @@ bool SpectralSoundAnalyser::analyse(int iBins, int iSamples, float const* pLeft,
     clear();
     data.setNumFrames(iFrames, bKeepAutocorrelation);
     bSharp = false;
-    for (float const* p : { pLeft, pRight })
+    float fPeak = 0.0f;
+    for (float const* p : { pLeft, pRight }) {
         bSharp |= p && isSharpAttack(p, std::min(2 * iBins, iSamples), kAnalysisRate);
+        for (int i = 0; p && i < iSamples; ++i)
+            fPeak = std::max(fPeak, std::abs(p[i]));
+    }
+    // Up to a peak of 1.5, all tones fit as they are. Resampling may take recordings at full scale that far
+    if (fPeak > 1.5f)
+        data.ampScale *= fPeak;
 
     CFrames frames(iBins, iSamples, pLeft, pRight, bKeepAutocorrelation);
     COnsets onsets;

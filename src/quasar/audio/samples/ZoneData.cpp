@@ -65,6 +65,7 @@ void ZoneSpectralData::clearData(int iBins, int iChannels, bool bLegacy)
     numFrames = 0;
     numChannels = iChannels;
     frameData.clear();
+    ampScale = float(halfFftSize);
     legacyMode = bLegacy;
     Shape(onsetPhases, iChannels * (iBins + 1));
     Shape(legacyFrames, bLegacy ? 3 * iChannels * (iBins + 1) : legacyFrames.getNumValuesPerPoint());

@@ -36,7 +36,7 @@ public:
     void setAmp(uint8_t* pRecord, int iBin, float fAmp) const
     {
         const float f = fAmp / ampScale * 0x1p32f;
-        const uint32_t u = fAmp == 1024.0f || f >= 0x1p32f ? ~0u : f > 0.0f ? uint32_t(f) : 0u;
+        const uint32_t u = f >= 0x1p32f ? ~0u : f > 0.0f ? uint32_t(f) : 0u;
         std::memcpy(pRecord + 4 * iBin, &u, sizeof u);
     }
     // As a fraction of pi, -1 to 1
@@ -55,7 +55,7 @@ public:
     std::vector<uint8_t> frameData;
     int numFrames = 0, numChannels = 1;
     const int halfFftSize; // the highest bin
-    const float ampScale;  // the loudest level
+    float ampScale;        // the loudest level that fits. Louder sounds raise it before their levels are set
     const int phaseOffset, freqDevOffset, frameBytes;
     const float binHz;
 

@@ -99,6 +99,19 @@ TEST_CASE("Spectra: peaks, onsets and their phases")
     CHECK(noise.getAmpTotal(30, 0) > 500.0f);
 }
 
+TEST_CASE("Spectra: a file above full scale keeps its level")
+{
+    AudioFile file = Sound(0.5, [](double t) { return Sine(1000.0, t) < 0.0 ? -1.0 : 1.0; });
+    const auto loudest = [&](float fGain) {
+        file.setGain(fGain);
+        AudioAnalyser analyser(file, { 0, 22050 }, 0.0f, false, {});
+        ZoneSpectralData data;
+        REQUIRE(analyser.analyseSpectral(data, Envelope(), 0.0f, false));
+        return data.getMaxAmpValueFloat();
+    };
+    CHECK(loudest(15.9f) == doctest::Approx(15.9f * loudest(1.0f)));
+}
+
 TEST_CASE("Analysis of a sample: what is only there on the right has a pitch, too")
 {
     const AudioFile file = Sound(

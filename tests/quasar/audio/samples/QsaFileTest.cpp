@@ -287,12 +287,13 @@ TEST_CASE("An analysis comes back as it was written")
         for (int k = 0; k < 5; ++k)
             envelope.insert(0.1f * float(k), { float(i + k), i == 3 ? 0.0f : 0.01f * float(k - 2), 0.25f });
     }
+    a.m_pSpectral->ampScale = 4096.0f; // far above full scale
     a.m_pSpectral->setNumFrames(3, false);
     for (int c = 0; c < 2; ++c)
         for (int f = 0; f < 3; ++f)
             for (int k = 0; k <= kSpectralBins; ++k) {
                 uint8_t* p = a.m_pSpectral->record(f, c);
-                a.m_pSpectral->setAmp(p, k, 300.0f / float(1 + std::abs(k - 40 * (c + 1))));
+                a.m_pSpectral->setAmp(p, k, 3000.0f / float(1 + std::abs(k - 40 * (c + 1))));
                 p[a.m_pSpectral->phaseOffset + k] = uint8_t(k);
             }
     a.m_pSpectral->onsetPhases.insert(0.5f, std::vector<float>(2050, 0.3f));
@@ -313,8 +314,8 @@ TEST_CASE("An analysis comes back as it was written")
     CHECK(b.m_pSpectral->stereo);
     CHECK(b.m_pSpectral->onsetPhases.getValue(0, 2049) == 0.3f);
     uint8_t const* p = b.m_pSpectral->record(2, 1);
-    CHECK(b.m_pSpectral->amp(p, 80) == doctest::Approx(300.0));
-    CHECK(b.m_pSpectral->amp(p, 90) == doctest::Approx(300.0 / 11.0).epsilon(1e-3));
+    CHECK(b.m_pSpectral->amp(p, 80) == doctest::Approx(3000.0));
+    CHECK(b.m_pSpectral->amp(p, 90) == doctest::Approx(3000.0 / 11.0).epsilon(1e-3));
     CHECK(std::abs(int(p[b.m_pSpectral->phaseOffset + 90]) - 90) <= 1);
     CHECK(b.m_pSpectral->peakBins[1][2] == std::vector<uint16_t>{ 80 });
 
@@ -322,5 +323,5 @@ TEST_CASE("An analysis comes back as it was written")
     CHECK(b.m_pAdditive->numPartials == 10);
     CHECK(b.m_pAdditive->partialEnvelopes[7].getValue(3, 2) == 0.5f);
     CHECK_FALSE(b.m_pSpectral->stereo);
-    CHECK(b.m_pSpectral->amp(b.m_pSpectral->record(0, 0), 40) == doctest::Approx(300.0));
+    CHECK(b.m_pSpectral->amp(b.m_pSpectral->record(0, 0), 40) == doctest::Approx(3000.0));
 }
