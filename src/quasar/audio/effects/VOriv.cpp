@@ -7,16 +7,21 @@ namespace QuasarAudioLib2 {
 void VOriv::reset(float fSampleRate)
 {
     m_fSampleRate = fSampleRate;
-    m_fFrequency = -1.0f;
     m_Follower.reset(fSampleRate);
     m_fGain = 1.0f;
     m_fGainStep = 0.0f;
+    forget();
+}
+
+void VOriv::forget()
+{
+    m_fFrequency = -1.0f;
     KAFilterBiquad design;
-    design.makeHighPassFilter(fSampleRate, 40.0f, 0.5f, false);
+    design.makeHighPassFilter(m_fSampleRate, 40.0f, 0.5f, false);
     for (int c = 0; c < 2; ++c) {
-        m_aHighPass[c].setSampleRate(fSampleRate);
+        m_aHighPass[c].setSampleRate(m_fSampleRate);
         m_aHighPass[c].copyFilterCoeffs(design);
-        m_aPeak[c].setSampleRate(fSampleRate);
+        m_aPeak[c].setSampleRate(m_fSampleRate);
     }
 }
 

@@ -12,7 +12,7 @@ class VOriv final : public KAEffect
 public:
     VOriv() { reset(m_fSampleRate); }
     void reset(float fSampleRate) override;
-    void forget() override {}
+    void forget() override;
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
     // The amount glides from fAmountFrom to fAmountTo over the block of 64 frames

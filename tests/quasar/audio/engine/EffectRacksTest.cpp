@@ -151,7 +151,7 @@ TEST_CASE("Quasar racks: an effect that is switched fades")
 
 TEST_CASE("Quasar racks: an effect that is switched on again has forgotten what it heard")
 {
-    for (const EffectType eType : { kEffectDelay, kEffectReverb, kEffectAmbience })
+    for (const EffectType eType : { kEffectDelay, kEffectReverb, kEffectAmbience, kEffectBassEnhancer })
         for (const bool bRests : { false, true }) {
             CAPTURE(int(eType));
             CAPTURE(bRests);
