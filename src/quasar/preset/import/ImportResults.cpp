@@ -88,7 +88,8 @@ bool QuasarImportManager::applyToPreset()
         alignLoopPoints();
     }
 
-    shell.clearNotes();
+    if (numSourcesImported > 0) // notes that sound go on while only markers change
+        shell.clearNotes();
     {
         const QuasarPreset::FullLock lock(preset);
         if (!isAwaited())

@@ -244,6 +244,30 @@ TEST_CASE("Quasar import: recordings that lie beside their key are in tune, what
         }
 }
 
+TEST_CASE("Quasar import: held notes sound on when their recordings are brought in time for a morph")
+{
+    const CTestHome home("x");
+    std::vector<float> v;
+    for (int i = 0; i < 100000; ++i)
+        v.push_back(0.3f * std::sin(0.0342f * float(i)));
+    const TTempSoundFile file(v);
+    CImportingQuasar quasar;
+    const auto await = [&] {
+        while (quasar->GetPendingTaskProgress() < 0.0f)
+            std::this_thread::yield();
+    };
+    for (int s : { 0, 1 })
+        startAudioImport(quasar.m_Preset, s, file.m_sPath);
+    await();
+    quasar.Note(0, 60, 100);
+    quasar.Play(0.5);
+    quasar.m_Preset.setParamInt(kMorAll, 3, true, kSourceUser);
+    await();
+    REQUIRE(quasar.m_Preset.getZoneWarpMarkers(0, 0)->getNumPoints() > 4);
+    quasar.Play(0.5);
+    CHECK(quasar.Peak(12000) > 0.01f);
+}
+
 TEST_CASE("Quasar import: held notes stay with their zones, whatever comes or goes in the list")
 {
     const CTestHome home("x");
