@@ -77,7 +77,7 @@ static void Modulators(const ModSources& sources)
     measure("AHDSR", [&](VoiceModulators& v, int i, float* p) { v.m_aAhdsrs[i].advance(sources, i, 120, false, p); });
     measure("MSEG", [&](VoiceModulators& v, int i, float* p) { v.m_aMsegs[i].advance(sources, i, 120, p); });
     measure("sequencer",
-            [&](VoiceModulators& v, int i, float* p) { v.m_aSequencers[i].advance(sources, i, 120, 0, false, p); });
+            [&](VoiceModulators& v, int i, float* p) { v.m_aSequencers[i].advance(sources, i, 120, false, p); });
     measure("follower of a modulator", [&](VoiceModulators& v, int i, float* p) {
         v.m_Follower.readParams(sources, i, false);
         v.m_Follower.followModulator(sources, i, p);

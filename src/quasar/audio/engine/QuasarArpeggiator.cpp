@@ -256,7 +256,7 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
             if (k == iHeard || uModulating >> k & 1)
                 continue;
             other.m_iSteps = preset.getArpNumSteps(iArp, k);
-            if (!m_aSequencers[k].keepTime(trigger, m_dUnheardBeats, block.m_bRunning, other))
+            if (!m_aSequencers[k].keepTime(trigger, m_dUnheardBeats, double(other.m_iSteps) * other.m_fStepBeats))
                 advance(k, other);
         }
         m_dUnheardBeats = 0;
@@ -328,8 +328,7 @@ bool QuasarArpeggiator::movePatterns(int iArp, const EngineBlock& block, double 
     const bool bBeganHere = m_fSinceTrigger * block.m_fTempo / 60 <= dNear;
     if (bCycles || bBeganHere || !block.m_Preset.isArpSynced(iArp))
         return false;
-    const double dMove =
-        block.m_bSongStarts ? block.m_dSongPosition - m_aSequencers[m_iPattern].getBeatsSinceStart() : dJump;
+    const double dMove = block.m_bSongStarts ? block.m_dSongPosition - dPlace : dJump;
     for (int k = 0; k < kQuasarArpPatterns; ++k)
         m_aSequencers[k].move(dMove, block.m_Preset.getArpNumSteps(iArp, k) * dStep);
     return true;

@@ -58,8 +58,7 @@ void QuasarAudio::advanceGlobalAhdsrs(const EngineBlock& block)
 
 void QuasarAudio::advanceGlobalSequencer(const EngineBlock& block, int i, bool bHeard)
 {
-    m_aSequencers[i].advance(block.m_Mods, i, block.m_fTempo, block.m_bRunning,
-                             i == block.m_Preset.getIntParamValue(kSeqCur),
+    m_aSequencers[i].advance(block.m_Mods, i, block.m_fTempo, i == block.m_Preset.getIntParamValue(kSeqCur),
                              bHeard ? Points(block, kModSequencer, i) : nullptr);
 }
 

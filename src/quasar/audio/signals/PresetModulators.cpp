@@ -96,8 +96,7 @@ void PresetMseg::release(const ModSources& sources, int i)
     m_Mseg.release(sources.m_fSampleRate, *preset.getMsegEnvelope(i), preset.getMsegLoop(i), preset.getMsegLoopEnd(i));
 }
 
-void PresetSequencer::advance(const ModSources& sources, int i, float fTempo, bool bRunning, bool bReport,
-                              float* pPoints)
+void PresetSequencer::advance(const ModSources& sources, int i, float fTempo, bool bReport, float* pPoints)
 {
     QuasarPresetInterface& preset = sources.m_Preset;
     const float* pValues = preset.getSeqStepValues(i);
@@ -116,7 +115,7 @@ void PresetSequencer::advance(const ModSources& sources, int i, float fTempo, bo
         .m_fHold = m_Hold.getEndValue(sources, *preset.getSeqHold(i), bReport),
         .m_fRelease = m_Release.getEndValue(sources, *preset.getSeqRelease(i), bReport),
     };
-    m_Sequencer.advance(sources.m_fSampleRate, fTempo, bRunning, 0, kTriggerOn, pattern, &pPoints);
+    m_Sequencer.advance(sources.m_fSampleRate, fTempo, false, 0, kTriggerOn, pattern, &pPoints);
 }
 
 void PresetFollower::readParams(const ModSources& sources, int i, bool bReport)

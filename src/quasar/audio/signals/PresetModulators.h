@@ -61,7 +61,7 @@ struct PresetMseg
 
 struct PresetSequencer
 {
-    void advance(const ModSources& sources, int i, float fTempo, bool bRunning, bool bReport, float* pPoints);
+    void advance(const ModSources& sources, int i, float fTempo, bool bReport, float* pPoints);
 
     StepSequencer m_Sequencer;
     ControlSignalRenderer m_Swing, m_Attack, m_Hold, m_Release;

@@ -1,7 +1,6 @@
 #include "quasar/audio/signals/StepSequencer.h"
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace QuasarAudioLib2 {
 
@@ -9,7 +8,8 @@ typedef StepSequencer::Pattern Pattern;
 
 void StepSequencer::trigger(int iOffset, bool bSnap)
 {
-    m_dPhase = m_dSinceStart = 0;
+    m_dPhase = 0;
+    m_bFirstRound = true;
     m_iOffset = iOffset;
     m_bSnap = bSnap;
     m_fLate = 0;
@@ -21,20 +21,10 @@ double StepSequencer::computePhaseFromPpq(double dPosition, double dLength)
     return dCycles - std::floor(dCycles);
 }
 
-// With another note length or number of steps, a pattern in a running song goes on where it would be, had it been so
-// since its start. Otherwise it goes on from where it is
-void StepSequencer::takeLength(bool bRunning, const Pattern& pattern)
+// Sets the phase at the block's start as the trigger mode wants it
+void StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition,
+                                ArpTriggerMode eTrigger, const Pattern& pattern, double dBeats)
 {
-    const double dBeats = pattern.Beats();
-    if (std::exchange(m_dLength, dBeats) != dBeats && bRunning && pattern.m_bSynced)
-        m_dPhase = m_dPhase < 0 ? m_dSinceStart / dBeats : computePhaseFromPpq(m_dSinceStart, dBeats);
-}
-
-// Sets the phase at the block's start as the trigger mode wants it. Answers by how many beats the pattern has moved
-double StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition,
-                                  ArpTriggerMode eTrigger, const Pattern& pattern, double dBeats)
-{
-    const double dBefore = m_dPhase;
     const float fStepBeats = pattern.m_fStepBeats;
     const double dBeatsPerFrame = fTempo / 60.0 / fSampleRate;
     const float aGrid[] = { 0, 0, fStepBeats, 0.25f, 0.5f, 1, 2, 4 };
@@ -56,7 +46,6 @@ double StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning
     }
     m_iOffset = 0;
     m_bSnap = false;
-    return (m_dPhase - dBefore) * dBeats;
 }
 
 // The step that plays, and how far it has come
@@ -182,16 +171,14 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
                            ArpTriggerMode eTrigger, const Pattern& pattern, float* const* ppPoints)
 {
     const int iSteps = pattern.m_iSteps;
-    const double dBeats = pattern.Beats();
+    const double dBeats = double(iSteps) * pattern.m_fStepBeats;
     double dStep = 0; // a pattern without length stands still
     bool bFirstRound = false;
     if (dBeats > 0) {
-        takeLength(bRunning, pattern);
-        m_dSinceStart += StartOnTime(fSampleRate, fTempo, bRunning, dSongPosition, eTrigger, pattern, dBeats);
+        StartOnTime(fSampleRate, fTempo, bRunning, dSongPosition, eTrigger, pattern, dBeats);
         // Until a late first step, an arpeggiator then plays nothing. A modulator always has a value
-        bFirstRound = eTrigger != kTriggerOff && pattern.m_iLanes != 1 && m_dSinceStart < (m_dPhase + 0.5) * dBeats;
+        bFirstRound = eTrigger != kTriggerOff && pattern.m_iLanes != 1 && m_bFirstRound;
         dStep = std::min(16 * fTempo / 60.0 / fSampleRate / dBeats, 1.0);
-        m_dSinceStart += 4 * dStep * dBeats;
     }
 
     int iActive = -1;
@@ -223,6 +210,7 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
     m_dPhase += 4 * dStep;
     if (m_dPhase >= 1) {
         m_dPhase -= std::floor(m_dPhase);
+        m_bFirstRound = false;
         m_fLate = 0;
     }
     return iActive;

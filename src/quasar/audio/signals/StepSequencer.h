@@ -35,7 +35,6 @@ public:
         float Length(int iStep) const { return m_pLengths[iStep * m_iStride]; }
         float Late(int iStep) const { return m_pSwings[iStep * m_iStride] - 0.5f; }
         bool IsTied(int iStep) const { return m_pTies[iStep * m_iTieStride]; }
-        double Beats() const { return double(m_iSteps) * m_fStepBeats; }
     };
 
     // iOffset: the note's frame in the coming block. bSnap: for trigger modes that wait for their place
@@ -49,15 +48,15 @@ public:
 
     // Advances a pattern that isn't heard, by any time. False: it is about to begin, or follows the song, so it needs
     // advance
-    bool keepTime(ArpTriggerMode eTrigger, double dPassedBeats, bool bRunning, const Pattern& pattern)
+    bool keepTime(ArpTriggerMode eTrigger, double dPassedBeats, double dBeats)
     {
-        if (eTrigger == kTriggerOff || m_iOffset || m_bSnap || !(pattern.Beats() > 0))
+        if (eTrigger == kTriggerOff || m_iOffset || m_bSnap || !(dBeats > 0))
             return false;
-        takeLength(bRunning, pattern);
-        m_dPhase += dPassedBeats / pattern.Beats();
-        m_dSinceStart += dPassedBeats;
-        if (m_dPhase >= 1)
+        m_dPhase += dPassedBeats / dBeats;
+        if (m_dPhase >= 1) {
             m_dPhase -= double(int64_t(m_dPhase));
+            m_bFirstRound = false;
+        }
         m_fLate = 0;
         return true;
     }
@@ -65,23 +64,20 @@ public:
     // Moves by dBy beats within the pattern, which is dBeats long
     void move(double dBy, double dBeats)
     {
-        m_dSinceStart += dBy;
         if (dBeats > 0)
-            m_dPhase = computePhaseFromPpq(m_dSinceStart, dBeats);
+            m_dPhase = computePhaseFromPpq(m_dPhase * dBeats + dBy, dBeats);
+        m_bFirstRound = false;
         m_fLate = 0;
     }
 
     float getPhase() const { return float(m_dPhase); }
-    double getBeatsSinceStart() const { return m_dSinceStart; }
 
 private:
-    double StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition, ArpTriggerMode eTrigger,
-                       const Pattern& pattern, double dBeats);
-    void takeLength(bool bRunning, const Pattern& pattern);
+    void StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition, ArpTriggerMode eTrigger,
+                     const Pattern& pattern, double dBeats);
 
     double m_dPhase = 0.0;      // of the whole pattern; below 0: it hasn't begun
-    double m_dSinceStart = 0.0; // beats
-    double m_dLength = 0.0;     // of the whole pattern, beats
+    bool m_bFirstRound = false; // since the trigger. Ends early if the pattern is moved
     int m_iOffset = 0;
     bool m_bSnap = false;
     float m_fLate = 0.0f; // how late the pattern began, as a share of the first step

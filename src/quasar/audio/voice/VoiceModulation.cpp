@@ -70,8 +70,7 @@ void QuasarVoice::advanceModulators(const Context& c)
     Advance(kModMseg, sound.m_iMsegs, &QuasarPresetInterface::getMsegTrigger,
             [&](int i, float* p) { m_aMsegs[i].advance(c.m_Mods, i, block.m_fTempo, p); });
     Advance(kModSequencer, sound.m_iSequencers, &QuasarPresetInterface::getSeqTrigger, [&](int i, float* p) {
-        m_aSequencers[i].advance(c.m_Mods, i, block.m_fTempo, block.m_bRunning,
-                                 m_bDisplayed && i == sound.m_iShownSequencer, p);
+        m_aSequencers[i].advance(c.m_Mods, i, block.m_fTempo, m_bDisplayed && i == sound.m_iShownSequencer, p);
     });
     Advance(kModAhdsr, sound.m_iAhdsrs, &QuasarPresetInterface::getAhdsrTrigger, [&](int i, float* p) {
         m_aAhdsrs[i].advance(c.m_Mods, i, block.m_fTempo, m_bDisplayed && i == sound.m_iShownAhdsr, p,

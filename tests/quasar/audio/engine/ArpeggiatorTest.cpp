@@ -474,42 +474,25 @@ TEST_CASE("Quasar arpeggiator: steps are in time with the song, wherever it jump
     }
 }
 
-TEST_CASE("Quasar arpeggiator: notes stay on the beat, whenever its rate or number of steps is turned")
+TEST_CASE("Quasar arpeggiator: notes neither stay away nor stutter while its rate moves")
 {
-    const struct
-    {
-        char m_aWhat[40];
-        ArpTriggerMode m_eTrigger;
-        float m_fRate;
-        float m_aSeconds[2];       // of the next notes
-        float m_fSongStart = 0.0f; // seconds; below 0: there is no song
-    } aCases[] = {
-        { "sixteenths", kTriggerOn, 21.0f / 31, { 1.75f, 1.875f } },
-        { "eighths", kTriggerOn, 18.0f / 31, { 1.75f, 2.0f } },
-        { "eighths, before the first step", kTriggerWhole, 18.0f / 31, { 2.0f, 2.25f } },
-        { "eighths, a key from before the song", kTriggerOn, 18.0f / 31, { 1.75f, 2.0f }, 1.0f },
-        { "eighths without a song, from its place", kTriggerOn, 18.0f / 31, { 1.8f, 2.05f }, -1.0f },
-    };
-    for (const auto& c : aCases) {
-        CAPTURE(c.m_aWhat);
-        ArpRig rig(kUp);
-        rig.m_Preset.m_eTrigger = c.m_eTrigger;
-        rig.m_Preset.m_iArpSteps = 3;
-        rig.m_bRunning = c.m_fSongStart == 0.0f;
-        rig.RunTo(0.5f);
-        rig.NoteOn(60);
-        rig.RunTo(c.m_fSongStart);
-        rig.m_bRunning = c.m_fSongStart >= 0.0f;
-        rig.RunTo(1.67f); // within a sixteenth
-        rig.m_Preset.m_ArpRate.m_fValue = c.m_fRate;
-        rig.m_Preset.m_iArpSteps = 4;
-        for (float fSeconds : c.m_aSeconds) {
-            rig.RunTo(fSeconds + 0.005f);
-            const QuasarVoice* const pVoice = rig.m_Audio.getVoices().getNewestVoice();
-            REQUIRE(pVoice);
-            CHECK(std::abs(float(rig.m_vLeft.size()) / 48000 - pVoice->getTime() - fSeconds) < 0.002f);
-        }
+    ArpRig rig(kUp);
+    rig.m_bRunning = true;
+    rig.m_Preset.m_eTrigger = kTriggerRate;
+    rig.m_Preset.m_ArpRate.m_fValue = 0; // the next line of this grid is far away
+    rig.RunTo(0.5f);
+    rig.NoteOn(60);
+    rig.RunTo(1.0f);
+    int iNotes = 0;
+    bool bSounded = false;
+    for (int i = 1; i <= 200; ++i) {
+        rig.m_Preset.m_ArpRate.m_fValue = (i % 2 ? 21.0f : 22.0f) / 31; // sixteenths and their triplets: 10 a second
+        rig.RunTo(1.0f + 0.01f * float(i));
+        const bool bSounds = !rig.Notes().empty();
+        iNotes += bSounds && !bSounded;
+        bSounded = bSounds;
     }
+    CHECK(std::abs(iNotes - 20) <= 1);
 }
 
 TEST_CASE("Quasar arpeggiator: what its lanes modulate stands still in a voice, or moves with the pattern")
