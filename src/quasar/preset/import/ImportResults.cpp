@@ -135,7 +135,8 @@ bool QuasarImportManager::applyToPreset()
             if (analysisTypes[s] != kNoImport || morphed[s])
                 preset.equaliseZoneWarpMarkers(s, 0);
         shell.setValueBroadcastSuppressed(bSuppressed);
-        shell.clearFade();
+        if (numSourcesImported > 0)
+            shell.clearFade();
     }
     OnMainThread(preset, [](QuasarShellInterface& s) {
         s.setSettingDirty(true);
