@@ -61,10 +61,6 @@ void CLarkspurBackplane::Set(S const& s)
     if (s.m_lUnison != old.m_lUnison || s.m_Lfo.m_bSynced != old.m_Lfo.m_bSynced ||
         s.m_Vibrato.m_bSynced != old.m_Vibrato.m_bSynced)
         Deviate();
-    if (!s.m_Lfo.m_bSynced) // the LFO goes on freely from where it is
-        m_alSync[0] = -1;
-    if (!s.m_Vibrato.m_bSynced)
-        m_alSync[1] = -1;
 }
 
 void CLarkspurBackplane::SetLfoRates(float fLfo, float fVibrato)

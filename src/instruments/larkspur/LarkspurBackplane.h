@@ -26,7 +26,7 @@ public:
     // wasn't on its way there
     void SetLfoSync(long lLfo, long lFrame, bool bJumps)
     {
-        if (lFrame != -1) // else notes may still begin with the last one
+        if (lFrame != -1) // else the last one still counts for notes that begin late
             m_alSync[lLfo] = lFrame;
         m_abJumps[lLfo] = bJumps;
     }

@@ -279,18 +279,15 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
             p->SkipCycles(fHeadStart);
         p->Start();
     }
-    // Each waveform has a place of its own for a hard start. The loudest one's counts for all, or they would cancel
-    // each other's fundamental.
+    // Each waveform has a place of its own for a hard start. One place counts for all, or they would cancel each
+    // other's fundamental.
     if (s.m_fStartPhase < -1.0f) {
         float fPhase = NotePhase(kAllOscillators);
         if (s.m_iOscillator == S::kAnalog || s.m_iOscillator == S::kSync) {
-            // Noise has no place. At full level the sine is twice as high as other waveforms.
-            const float fFirst = s.m_iWave1 == 3 ? 0.0f : 1.0f - s.m_fMix, fSecond = s.m_fMix,
-                        fSine = 2.0f * s.m_fSine * s.m_fSine;
-            if (fSine >= std::max(fFirst, fSecond))
-                fPhase = 0.25f; // the sine's peak
-            else
-                fPhase = fSecond > fFirst ? m_Osc2.GetPhase() : m_Osc1.GetPhase();
+            if (s.m_fSine > 0.0f)
+                fPhase = 0.125f; // all waveforms are high there
+            else                 // the louder oscillator's. Noise has none
+                fPhase = s.m_fMix > 0.5f || s.m_iWave1 == 3 ? m_Osc2.GetPhase() : m_Osc1.GetPhase();
         }
         for (COscillator* p : std::initializer_list<COscillator*>{ &m_Osc1, &m_Osc2, &m_Sine })
             p->OnSetPhase(fPhase);
