@@ -284,10 +284,10 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
     if (s.m_fStartPhase < -1.0f) {
         float fPhase = NotePhase(kAllOscillators);
         if (s.m_iOscillator == S::kAnalog || s.m_iOscillator == S::kSync) {
-            if (s.m_fSine > 0.0f)
-                fPhase = 0.125f; // all waveforms are high there
-            else                 // the louder oscillator's. Noise has none
-                fPhase = s.m_fMix > 0.5f || s.m_iWave1 == 3 ? m_Osc2.GetPhase() : m_Osc1.GetPhase();
+            // That of the louder oscillator. Noise has none
+            fPhase = s.m_fMix > 0.5f || s.m_iWave1 == 3 ? m_Osc2.GetPhase() : m_Osc1.GetPhase();
+            if (s.m_fSine > 0.0f) // all waveforms are high at 0.125, but narrow pulses end before
+                fPhase = std::min(fPhase, 0.125f);
         }
         for (COscillator* p : std::initializer_list<COscillator*>{ &m_Osc1, &m_Osc2, &m_Sine })
             p->OnSetPhase(fPhase);

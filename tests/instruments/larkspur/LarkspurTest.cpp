@@ -66,12 +66,16 @@ TEST_CASE("Larkspur: two waveforms and the sine add up, however short the attack
 TEST_CASE("Larkspur: with the shortest attack a note is there at once")
 {
     constexpr float kTriangle = 0.0f, kSaw = 1.0f, kPulse = 2.0f, kNoise = 3.0f;
-    for (const auto& [fFirst, fMix, fSine] :
-         { std::tuple(kSaw, 0.0f, 0.9f), { kPulse, 0.0f, 0.9f }, { kNoise, 0.5f, 0.0f } }) {
+    for (const auto& [fFirst, fWidth, fMix, fSine] : { std::tuple(kSaw, 50.0f, 0.0f, 0.9f),
+                                                       { kPulse, 50.0f, 0.0f, 0.9f },
+                                                       { kPulse, 10.0f, 0.0f, 0.1f },
+                                                       { kNoise, 50.0f, 0.5f, 0.0f } }) {
         CAPTURE(fFirst);
+        CAPTURE(fWidth);
         SeedPlatformRandom32(1);
         CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
         for (auto [i, f] : { std::pair(int(kAnalogWave1), fFirst),
+                             { kAnalogWidth1, fWidth },
                              { kAnalogWave2, kTriangle },
                              { kOscMix, fMix },
                              { kSine, fSine },
