@@ -291,8 +291,8 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
         }
         for (COscillator* p : std::initializer_list<COscillator*>{ &m_Osc1, &m_Osc2, &m_Sine })
             p->OnSetPhase(fPhase);
-        m_Clock.SetSyncPhase(fPhase);
-        m_Clock.SkipCycles(fHeadStart); // or stacked voices with sync would be much louder
+        if (s.m_lUnison < 2) // stacked voices run on: always at the same distances, they could cancel each other
+            m_Clock.SetSyncPhase(fPhase);
     }
     m_pFilter->Reset();
     m_bFMRuns = false;

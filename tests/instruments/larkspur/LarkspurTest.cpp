@@ -88,15 +88,27 @@ TEST_CASE("Larkspur: with the shortest attack a note is there at once")
 
 TEST_CASE("Larkspur: stacked voices with sync are as loud with the shortest attack as with others")
 {
-    const auto level = [](float fAttack) { // dB
-        SeedPlatformRandom32(1);
-        CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
-        for (auto [i, f] : { std::pair(kOscType, 1.0f), { kOscMix, 1.0f }, { kUnison, 8.0f }, { kAmpAttack, fAttack } })
-            plugIn->CtrlSetValue(i, f);
-        const std::vector<float> v = PlayNotes(plugIn, { { 0.0, 0.2, 45 }, { 0.3, 0.2, 45 } }, 0.6)[0];
-        return 10.0 * std::log10(std::inner_product(v.begin(), v.end(), v.begin(), 0.0));
-    };
-    CHECK(std::abs(level(0.0f) - level(5.0f)) < 4.0);
+    for (const float fUnison : { 1.0f, 4.0f }) { // 2 and 4 voices
+        CAPTURE(fUnison);
+        const auto level = [=](float fAttack) { // dB
+            SeedPlatformRandom32(1);
+            CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+            for (auto [i, f] : { std::pair(int(kOscType), 1.0f),
+                                 { kOscMix, 1.0f },
+                                 { kPolyphony, 1.0f },
+                                 { kUnison, fUnison },
+                                 { kVoiceDetune, 0.1f },
+                                 { kAmpAttack, fAttack } })
+                plugIn->CtrlSetValue(i, f);
+            double dSum = 0.0;
+            for (int i = 0; i < 10; ++i) {
+                const std::vector<float> v = PlayNotes(plugIn, { { 0.0, 0.2, 45 } }, 0.3)[0];
+                dSum = std::inner_product(v.begin(), v.end(), v.begin(), dSum);
+            }
+            return 10.0 * std::log10(dSum);
+        };
+        CHECK(std::abs(level(0.0f) - level(5.0f)) < 2.0);
+    }
 }
 
 TEST_CASE("Larkspur: a glide begins at the last note and an autobend at its depth; both end at the note")
