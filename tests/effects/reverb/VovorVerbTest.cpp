@@ -138,6 +138,26 @@ TEST_CASE("Vovor reverb: the room goes on at level 0, and outlasts a new size")
     CHECK(Peak(Run(fx, { std::vector<float>(9600) })[0], 4800) > 0.1f);
 }
 
+TEST_CASE("Vovor reverb: what is played right behind a turn of the size rings on")
+{
+    std::vector<float> v(28800), vHit = Noise(2400);
+    v.insert(v.end(), vHit.begin(), vHit.end());
+    v.resize(120000);
+    const auto tail = [&](float fFrom) {
+        CVovorVerb fx(48000.0f, 1, 1);
+        fx.Coefficients(CVovorVerb::kMix, 100.0f);
+        fx.Coefficients(CVovorVerb::kDensity, 100.0f);
+        fx.Coefficients(CVovorVerb::kReflectivity, 80.0f);
+        fx.Coefficients(CVovorVerb::kDamping, 6000.0f);
+        fx.Coefficients(CVovorVerb::kLowCut, 400.0f);
+        const auto turn = [&](long i) {
+            fx.Coefficients(CVovorVerb::kRoomSize, fFrom + (160.0f - fFrom) * std::min(float(i) / 24000.0f, 1.0f));
+        };
+        return Peak(Run(fx, { v }, { 512 }, turn)[0], 96000);
+    };
+    CHECK(tail(60.0f) > 0.3f * tail(160.0f));
+}
+
 TEST_CASE("Vovor reverb: after a rest another room begins without a step")
 {
     CVovorVerb fx(48000.0f, 1, 1);

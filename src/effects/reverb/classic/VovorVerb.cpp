@@ -97,7 +97,6 @@ CVovorVerb::CVovorVerb(float fFs, long lInputs, long lOutputs, bool bOnlyDiffuse
     for (CGlide* p : { &m_AllpassGlide, &m_FeedbackGlide, &m_DampingGlide, &m_LowCutGlide, &m_DepthGlide,
                        &m_OffsetGlide, &m_InputGlide })
         *p = CGlide(CGlide::Frames(20.0f, fFs));
-    m_OldGlide.SetLength(CGlide::Frames(1000.0f, fFs));
     CalcDelays();
 }
 
@@ -237,11 +236,14 @@ long CVovorVerb::OnProcess(TProcessInfo* pInfo)
     }
     m_bSilent = bSilent;
 
+    // The old loops ring on for four seconds, or make room soon if another size waits
+    const float fFall = float(lFrames) / (m_fFs * (m_bNewDelays ? 0.3f : 4.0f));
     TChunk chunk;
     const TRamp allpass = m_AllpassGlide.To(m_fAllpass, lFrames), feedback = m_FeedbackGlide.To(m_fFeedback, lFrames),
                 damping = m_DampingGlide.To(m_fDamping, lFrames), lowCut = m_LowCutGlide.To(m_fLowCut, lFrames),
                 depth = m_DepthGlide.To(m_fDepth, lFrames), offset = m_OffsetGlide.To(m_fPhaseOffset, lFrames),
-                input = m_InputGlide.To(bSilent ? 0.0f : 1.0f, lFrames), old = m_OldGlide.To(0.0f, lFrames);
+                input = m_InputGlide.To(bSilent ? 0.0f : 1.0f, lFrames),
+                old = m_OldGlide.To(std::max(m_OldGlide.Value() - fFall, 0.0f), lFrames);
     chunk.m_bSwings = m_fDepth != 0.0f || depth.At(0) != 0.0f;
     chunk.m_bOld = !old.Is(0.0f);
     long lChunk = kMaxChunk;

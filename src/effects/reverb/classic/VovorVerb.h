@@ -30,7 +30,7 @@ public:
     // Throws std::invalid_argument for more inputs than outputs. bOnlyDiffuses: for Diffuse, without Process
     CVovorVerb(float fFs, long lInputs, long lOutputs, bool bOnlyDiffuses = false);
 
-    // Answers 0. With a new pre-delay or size, the sound so far rings out within a second.
+    // Answers 0. With a new pre-delay or size, the sound so far rings out within four seconds, or 0.3 if others follow.
     long Coefficients(long lID, float fValue);
     void SetUsed(bool bUsed) { m_bUsed = bUsed; } // false: only dry; the reverb fades out, forgets its sound and rests
     void SetDualMono(bool bDualMono);             // false: the second channel's loop is 1 % longer
