@@ -327,7 +327,7 @@ TEST_CASE("Quasar voice: what is switched under a held note doesn't click")
         for (const auto* p : { &rig.m_vLeft, &rig.m_vRight })
             for (size_t i = 200 * kQuasarBlock; i < p->size(); ++i)
                 fBend = std::max(fBend, std::abs((*p)[i] - 3 * (*p)[i - 1] + 3 * (*p)[i - 2] - (*p)[i - 3]));
-        CHECK(fBend < 0.03f * rig.Peak(200 * kQuasarBlock)); // fades that meet
+        CHECK(fBend < 0.05f * rig.Peak(200 * kQuasarBlock)); // fades that meet
     }
 }
 

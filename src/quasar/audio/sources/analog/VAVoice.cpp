@@ -242,13 +242,14 @@ void VAVoice::AddOscillators(int iSource, const Settings& settings, float* pLeft
         BandReader reader(*settings.m_pWave, run.m_Cycles.m_fStart * run.m_Sync.m_fStart, run.m_fSymmetry);
         float aValues[kFrames];
         Oscillator& oscillator = m_aOscillators[iSource][i];
-        const SynthWaveform* const pOld = std::exchange(oscillator.m_pWave, settings.m_pWave);
-        const float fStep =
-            pOld && pOld != settings.m_pWave ? oscillator.m_fValue - reader.Read(oscillator.m_uPlace) : 0.0f;
         Walk(oscillator, run, reader, aValues);
-        if (fStep != 0.0f) // the step to another wave goes away within the block; the old wave may be gone
-            for (int k = 0; k < kFrames; ++k)
-                aValues[k] += fStep * (1.0f - float(k + 1) / float(kFrames));
+        const SynthWaveform* const pOld = std::exchange(oscillator.m_pWave, settings.m_pWave);
+        if (pOld && pOld != settings.m_pWave) {
+            // The old wave may be gone, so its last value fades into the new one: fast, or high notes would thump
+            const float fFrames = std::min(float(kFrames), 0.125f / (run.m_Cycles.m_fStart * run.m_Sync.m_fStart));
+            for (int k = 0; float(k + 1) < fFrames; ++k)
+                aValues[k] += (1.0f - float(k + 1) / fFrames) * (oscillator.m_fValue - aValues[k]);
+        }
         oscillator.m_fValue = aValues[kFrames - 1];
 
         const auto Add = [&](float* pOut, float fShare) {
@@ -297,7 +298,6 @@ void VAVoice::Walk(Oscillator& oscillator, const Run& run, BandReader& reader, f
         reader.ReadBlock(aPlaces, pValues);
         oscillator.m_uPhase = oscillator.m_uMaster = uFirst + kFrames * uStep + (kFrames * (kFrames - 1) / 2) * uGrowth;
         oscillator.m_fSymmetry = 0.5f;
-        oscillator.m_uPlace = aPlaces[kFrames - 1];
         return;
     }
 
@@ -348,6 +348,5 @@ void VAVoice::Walk(Oscillator& oscillator, const Run& run, BandReader& reader, f
     oscillator.m_uPhase = uint32_t(uPhase);
     oscillator.m_uMaster = uint32_t(bSync ? uMaster : uPhase);
     oscillator.m_fSymmetry = now.m_fSymmetry;
-    oscillator.m_uPlace = aPlaces[kFrames - 1];
 }
 }

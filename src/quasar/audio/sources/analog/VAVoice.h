@@ -52,9 +52,8 @@ private:
     {
         uint32_t m_uPhase, m_uMaster; // of the wave, and of the master that restarts it
         float m_fSymmetry;            // of the current cycle; 0: none has begun
-        // At the end of the last block: the wave (null: there was no such block), the place in it, and the value there
+        // At the end of the last block: the wave (null: there was no such block), and its value
         const SynthWaveform* m_pWave;
-        uint32_t m_uPlace;
         float m_fValue;
     };
     struct Run; // pitch, sync and symmetry of one oscillator in a block
