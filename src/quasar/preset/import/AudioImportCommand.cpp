@@ -4,8 +4,6 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/import/QuasarAudioFileImporter.h"
 #include "quasar/preset/import/QuasarInstrumentImporter.h"
-#include <functional>
-#include <utility>
 
 namespace QuasarSharedLib2 {
 
@@ -45,7 +43,7 @@ namespace {
 struct TImportJob
 {
     QuasarShellInterface& m_Shell;
-    std::function<void(QuasarImportManager&)> m_Run;
+    std::string m_sPath;
     std::unique_ptr<QuasarProgressBar> m_pBar;
     std::unique_ptr<QuasarImportManager> m_pImporter; // destroyed first
 };
@@ -55,48 +53,27 @@ static int Run(void* p)
 {
     std::unique_ptr<TImportJob> pJob(static_cast<TImportJob*>(p));
     QuasarShellInterface& shell = pJob->m_Shell;
-    pJob->m_Run(*pJob->m_pImporter);
+    Import(*pJob->m_pImporter, pJob->m_sPath);
     pJob.reset();
     shell.pendingTaskFinished(false);
     return 0;
 }
 
-template <class F>
-static void Start(QuasarShellInterface& shell, char const* pTitle, F const& newImporter,
-                  std::function<void(QuasarImportManager&)> run)
+void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPath)
 {
+    QuasarShellInterface& shell = *preset.getShellInterface();
     VXWorkerThread* const pThread = shell.getImportThread();
     if (pThread)
         pThread->joinThread(false, false); // one import after another
-    auto pJob = std::make_unique<TImportJob>(TImportJob{ shell, std::move(run), nullptr, nullptr });
+    auto pJob = std::make_unique<TImportJob>(TImportJob{ shell, sPath, nullptr, nullptr });
     if (VXProgressIndicatorManager* p = shell.getProgressIndicatorManager())
-        pJob->m_pBar = std::make_unique<QuasarProgressBar>(*p, nullptr, p->newProgressIndicator(pTitle, 0.1f, 1));
-    pJob->m_pImporter = newImporter(QuasarJob{ pThread, pJob->m_pBar.get() });
+        pJob->m_pBar =
+            std::make_unique<QuasarProgressBar>(*p, nullptr, p->newProgressIndicator("Analyzing audio", 0.1f, 1));
+    pJob->m_pImporter = NewImporter(preset, iSource, sPath, { pThread, pJob->m_pBar.get() });
     shell.pendingTaskStarted();
     TImportJob* const p = pJob.release();
     if (!pThread || !pThread->start(Run, p))
         Run(p);
-}
-
-void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPath)
-{
-    Start(
-        *preset.getShellInterface(), "Analyzing audio",
-        [&](QuasarJob const& job) { return NewImporter(preset, iSource, sPath, job); },
-        [=](QuasarImportManager& importer) { Import(importer, sPath); });
-}
-
-void startTimeAlign(QuasarPreset& preset)
-{
-    QuasarShellInterface& shell = *preset.getShellInterface();
-    VXWorkerThread const* const pThread = shell.getImportThread();
-    if (pThread && pThread->isRunning())
-        return; // the import does it at its end
-    if (QuasarTimeAligner::isAwaited(preset))
-        Start(
-            shell, "Computing time alignment",
-            [&](QuasarJob const& job) { return std::make_unique<QuasarTimeAligner>(preset, job); },
-            [](QuasarImportManager& aligner) { aligner.finalise(aligner.import()); });
 }
 
 } // namespace QuasarSharedLib2

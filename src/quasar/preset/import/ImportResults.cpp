@@ -315,18 +315,6 @@ void QuasarImportManager::alignIfAskedTo()
     aligner.finalise(aligner.import());
 }
 
-bool QuasarTimeAligner::isAwaited(QuasarPreset& preset)
-{
-    if (!preset.MorTimeAlign || preset.refreshTimeAlignStatus() != 0)
-        return false;
-    const std::lock_guard edit(preset.m_EditMutex);
-    for (int s = 0; s < kQuasarSources; ++s)
-        if (WarpPoints const* const p = preset.getZoneWarpMarkers(s, 0);
-            p && preset.isSourceBeingMorphed(s, true) && p->getNumPoints() < kAlignMarkers)
-            return true;
-    return false;
-}
-
 static ZoneMarkers EvenMarkers(double dLength)
 {
     ZoneMarkers markers;

@@ -48,7 +48,5 @@ private:
 // Imports a file into a source without a dialog, in the preset's import mode, while the instrument plays on
 void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPath);
 void importAudio(QuasarPreset& preset, int iSource, std::string const& sPath); // returns when it is done
-// Brings recordings in time that were imported before they are morphed
-void startTimeAlign(QuasarPreset& preset);
 
 } // namespace QuasarSharedLib2

@@ -226,7 +226,6 @@ class QuasarTimeAligner final : public QuasarImportManager
 {
 public:
     QuasarTimeAligner(QuasarPreset& preset, QuasarJob const& job) : QuasarImportManager(preset, job, {}) {}
-    static bool isAwaited(QuasarPreset& preset); // whether morphed sounds should be in time and never were
 
 private:
     QuasarImportError analyse() override;

@@ -2,7 +2,6 @@
 #include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/signals/RateSync.h"
-#include "quasar/preset/import/QuasarAudioFileImporter.h"
 #include "quasar/preset/parameters/ValueTexts.h"
 #include <algorithm>
 #include <climits>
@@ -162,9 +161,6 @@ void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventS
     QuasarShellInterface& shell = *preset.getShellInterface();
     if (bChanged && bByUser && id != kGuiMode && id != kModWheel && !shell.isValueBroadcastSuppressed())
         shell.setSettingDirty(true);
-    const bool bLoads = preset.m_bLoading || shell.isValueBroadcastSuppressed();
-    if (id == kMorAll && bChanged && !bLoads && !CPlayingThread::Here())
-        startTimeAlign(preset);
 }
 
 // False: the signal had this value already

@@ -527,11 +527,8 @@ TEST_CASE("Quasar import: what is imported into a morph also sounds alone")
     CHECK(rig->sources[1].AdEfT[0] == kAdditiveAmpHarmonic);
 }
 
-TEST_CASE("Quasar import: morphed recordings are brought in time, also if they were there before the morph")
+TEST_CASE("Quasar import: morphed recordings are brought in time")
 {
-    bool bMorphFirst = true;
-    SUBCASE("the morph first") {}
-    SUBCASE("the recordings first") { bMorphFirst = false; }
     ImportRig rig;
     // The same two strokes, later in the second recording
     const auto strokes = [&](char const* pName, double dSecond) {
@@ -551,14 +548,11 @@ TEST_CASE("Quasar import: morphed recordings are brought in time, also if they w
     REQUIRE(rig.import(s) == kImportOK);
     s = rig.settings({ strokes("Late C3.wav", 0.6) }, kNoImport);
     s.types[1] = kImportSpectral;
+    rig->setParamInt(kMorAll, 3, true, kSourceLibrary);
     rig->setParamInt(kBOn, 1, true, kSourceLibrary);
     rig->setParamInt(kCOn, 1, true, kSourceLibrary); // plays no recording
     rig->MorTimeAlign = true;
-    if (bMorphFirst)
-        rig->setParamInt(kMorAll, 3, true, kSourceLibrary);
     REQUIRE(rig.import(s) == kImportOK);
-    if (!bMorphFirst)
-        rig->setParamInt(kMorAll, 3, true, kSourceLibrary);
     REQUIRE(rig->MorTimeAlign);
     WarpPoints const &early = *rig->getZoneWarpMarkers(0, 0), &late = *rig->getZoneWarpMarkers(1, 0);
     REQUIRE(early.getNumPoints() == late.getNumPoints());

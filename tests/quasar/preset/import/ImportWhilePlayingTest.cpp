@@ -252,17 +252,13 @@ TEST_CASE("Quasar import: held notes sound on when their recordings are brought 
         v.push_back(0.3f * std::sin(0.0342f * float(i)));
     const TTempSoundFile file(v);
     CImportingQuasar quasar;
-    const auto await = [&] {
-        while (quasar->GetPendingTaskProgress() < 0.0f)
-            std::this_thread::yield();
-    };
     for (int s : { 0, 1 })
-        startAudioImport(quasar.m_Preset, s, file.m_sPath);
-    await();
+        importAudio(quasar.m_Preset, s, file.m_sPath);
+    quasar.m_Preset.setParamInt(kMorAll, 3, true, kSourceUser);
     quasar.Note(0, 60, 100);
     quasar.Play(0.5);
-    quasar.m_Preset.setParamInt(kMorAll, 3, true, kSourceUser);
-    await();
+    QuasarTimeAligner aligner(quasar.m_Preset, {});
+    aligner.finalise(aligner.import());
     REQUIRE(quasar.m_Preset.getZoneWarpMarkers(0, 0)->getNumPoints() > 4);
     quasar.Play(0.5);
     CHECK(quasar.Peak(12000) > 0.01f);
