@@ -153,6 +153,15 @@ private:
 };
 } // namespace
 
+// A file looks damaged while somebody appends a chunk to it. So such a file is opened again once nobody writes.
+static bool OpenForReading(CFileRef const& file, CFileIO& io, TAudioContainer& container)
+{
+    if (OpenCarrier(file, false, io, container))
+        return true;
+    const CWritingLock lock(file);
+    return OpenCarrier(file, false, io, container);
+}
+
 static CFileRef SideFile(CFileRef const& file, char const* pName)
 {
     const std::string sPath = file.ExpandedPath();
@@ -175,7 +184,7 @@ short CFileUtilReadData(CFileRef const& file, CChunkData& chunk, char const* pNa
     CFileIO io;
     TAudioContainer container;
     int64_t llFrom = 0, llSize = -1;
-    if (OpenCarrier(file, false, io, container)) {
+    if (OpenForReading(file, io, container)) {
         if (TAudioContainer::TChunk const* p = container.Find(chunk.identifier)) {
             llFrom = p->m_llBody;
             llSize = p->m_llSize;

@@ -28,7 +28,7 @@ static struct TLast
 {
     ~TLast()
     {
-        int iDone = 0;
+        std::atomic<int> iDone{ 0 }; // the threads may only begin now
         TaskGroup group;
         for (int i = 0; i < 1000; ++i)
             group.Async(TaskQueue::Global(), [&] { ++iDone; });
