@@ -23,7 +23,10 @@ static void List(const std::vector<std::string>& vWords)
     std::vector<TPlugInEntry> vEntries = ListPlugIns(bAll && !arguments.Has("host") ? EHostKind::All : eHost);
     if (bAll || eHost == EHostKind::Main)
         for (TPlugInEntry& entry : bAll ? ListUnlistedPlugIns() : ListInstruments())
-            vEntries.push_back(std::move(entry));
+            if (std::ranges::none_of(vEntries, [&](auto& listed) {
+                    return listed.Label() == entry.Label() && listed.m_sWhat == entry.m_sWhat;
+                }))
+                vEntries.push_back(std::move(entry)); // else another factory of the same one
     if (bAll)
         for (const std::string& sShared : SharedIdentifiers(vEntries))
             std::fprintf(stderr, "vxhost: %s\n", sShared.c_str());
@@ -44,7 +47,7 @@ static void List(const std::vector<std::string>& vWords)
     }
     // Sorts by category. Old plug-ins and tests come last: their categories begin with a dash.
     const auto Group = [](const TPlugInEntry& entry) {
-        std::string s = !entry.m_bBuilt ? "Not built" : entry.m_sCategory;
+        std::string s = !entry.m_bBuilt ? "Not in this build" : entry.m_sCategory;
         if (s.empty())
             s = entry.m_sType == "midi" ? "MIDI" : "Others";
         return std::tuple(!entry.m_bBuilt, s[0] == '-', s);

@@ -140,7 +140,8 @@ std::vector<TPlugInEntry> ListUnlistedPlugIns()
         entry.m_sName = sClass;
         entry.m_pFactory = pFactory;
         Describe(entry);
-        vEntries.push_back(std::move(entry));
+        if (entry.m_bBuilt) // the pedal board has pedals that are no plug-ins of their own
+            vEntries.push_back(std::move(entry));
     }
     return vEntries;
 }
@@ -161,8 +162,6 @@ std::vector<std::string> SharedIdentifiers(const std::vector<TPlugInEntry>& vEnt
     }
     return vLines;
 }
-
-static std::string Label(const TPlugInEntry& entry) { return entry.Number() + " " + entry.m_sName; }
 
 // The plug-ins that fit, those in the table first; vOthers gets others, for suggestions
 static std::vector<TPlugInEntry> FindAll(const std::string& sText, std::vector<TPlugInEntry>& vOthers)
@@ -187,7 +186,7 @@ static std::vector<TPlugInEntry> FindAll(const std::string& sText, std::vector<T
     }
     if (bByID || vFound.empty()) // a new plug-in may have the identifier of an old one
         for (TPlugInEntry& entry : ListUnlistedPlugIns())
-            if (std::none_of(vFound.begin(), vFound.end(), [&](auto& found) { return Label(found) == Label(entry); }))
+            if (std::none_of(vFound.begin(), vFound.end(), [&](auto& found) { return found.Label() == entry.Label(); }))
                 (Fits(entry) ? vFound : vOthers).push_back(std::move(entry)); // else another factory of the same one
     return vFound;
 }
@@ -216,11 +215,11 @@ TPlugInEntry FindPlugIn(const std::string& sText)
     if (vFound.size() > 1) {
         std::string sList;
         for (const TPlugInEntry& entry : vFound)
-            sList += (sList.empty() ? "" : ", ") + Label(entry);
+            sList += (sList.empty() ? "" : ", ") + entry.Label();
         throw TUsageError("'" + sText + "' fits several plug-ins: " + sList);
     }
     if (!vFound[0].m_bBuilt)
-        throw TFailure(Label(vFound[0]) + " is not built yet");
+        throw TFailure(vFound[0].Label() + " isn't in this build");
     return vFound[0];
 }
 

@@ -4,19 +4,20 @@
 #include <string>
 #include <vector>
 
-// One plug-in that the library can create, or will be able to create once it is built
+// One plug-in of the library
 struct TPlugInEntry
 {
     long m_lIndex = -1; // position in the exported list; -1 for plug-ins outside the table
     long m_lID = 0, m_lSubID = 0;
-    std::string m_sName, m_sCategory; // for a plug-in that isn't built yet, the name of its class
+    std::string m_sName, m_sCategory; // for a plug-in that this build lacks, the name of its class
     std::string m_sType;              // "effect", "instrument" or "midi"
     bool m_bBuilt = false;
     CPlugInShell* (*m_pFactory)() = nullptr;
     std::string m_sWhat = {}; // what it does, in a few words; may be empty
 
-    std::unique_ptr<CPlugInShell> Create() const; // null if it isn't built
+    std::unique_ptr<CPlugInShell> Create() const; // null if this build lacks it
     std::string Number() const;                   // the identifier: "154" or, with a sub-identifier, "213:20"
+    std::string Label() const { return Number() + " " + m_sName; }
 };
 
 enum class EHostKind : int { Main = 1, Live = 8, Desktop = 32, Mobile = 64, All = 0x69 };
