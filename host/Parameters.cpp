@@ -146,13 +146,16 @@ static TParameter Describe(CPlugInShell& plugIn, long l)
     return Describe(plugIn, l, plugIn.GetParameterPositionValue(l));
 }
 
-// Read-outs have a flag of their own, or are fixed and not saved. Other fixed parameters follow from something that can
-// change, and menus that follow others can still be set, unless the plug-in itself calls them read-outs.
+// Read-outs have a flag of their own, or are fixed and not saved, or are values that are fixed and hidden from hosts.
+// Other fixed parameters follow from something that can change, and menus that follow others can still be set, unless
+// the plug-in itself calls them read-outs.
 bool TParameter::IsReadOut() const
 {
     constexpr long kShows = C::kFlagFixed | C::kFlagNotSaved, kLedMenu = C::kFlagMenu | C::kFlagTakenOver;
     const bool bCanBeSet = (m_lFlags & kLedMenu) == kLedMenu && m_sGroup.find("Read-Outs") == std::string::npos;
-    return m_lFlags & C::kFlagReadout || ((m_lFlags & kShows) == kShows && !bCanBeSet);
+    constexpr long kHidden = C::kFlagsInternal | C::kFlagFixed;
+    const bool bShown = (m_lFlags & (kHidden | C::kFlagMenu | C::kFlagLed)) == kHidden;
+    return m_lFlags & C::kFlagReadout || bShown || ((m_lFlags & kShows) == kShows && !bCanBeSet);
 }
 
 bool TParameter::IsForHosts() const
