@@ -5,11 +5,12 @@
 #include "platform/MainLoop.h"
 #include "platform/SystemServices.h"
 
-#define PLAIN(hosts, Class, id, sub) __attribute__((weak)) CPlugInShell* NewInstance##Class();
-#define VARIANT(hosts, Class, id, sub) __attribute__((weak)) CPlugInShell* NewInstance##Class##_##sub();
+#define PLAIN(hosts, Class, id, sub) CPlugInShell* NewInstance##Class();
+#define VARIANT(hosts, Class, id, sub) CPlugInShell* NewInstance##Class##_##sub();
 #include "framework/PlugInTable.inc"
 #undef PLAIN
 #undef VARIANT
+__attribute__((weak)) CPlugInShell* NewInstanceCMidiJavaScriptShell(); // null in builds without JavaScriptCore
 
 inline namespace vxdsp {
 

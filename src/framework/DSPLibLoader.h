@@ -27,7 +27,7 @@ public:
     struct TPlugInRow
     {
         uint64_t m_uHosts;
-        CPlugInShell* (*m_pFactory)(); // null: the plug-in isn't built yet
+        CPlugInShell* (*m_pFactory)(); // null: this build lacks the plug-in
         EPlugInID m_eID;
         long m_lSubID;
     };

@@ -23,8 +23,8 @@ public:
     virtual void SetOverlap(int iOverlap) = 0;
 };
 
-// Makes the library's autocorrelation analyser. The function itself is null as long as the library has none.
-__attribute__((weak)) std::unique_ptr<IPitchAnalyser> NewPitchAnalyser(CProcData& procData);
+// Makes the library's autocorrelation analyser
+std::unique_ptr<IPitchAnalyser> NewPitchAnalyser(CProcData& procData);
 
 // Shifts the pitch of one or two channels. Two taps move through a delay line at the shifted rate; the one that has
 // drifted half a window hands over to the other, one window away. A window is a period of the input, so nothing beats.

@@ -35,7 +35,7 @@ struct FilterSpec
 class CMMFilterCache
 {
 public:
-    // The model for a choice, made when there is none of its type yet; null when the choice is unknown or not built. A
+    // The model for a choice, made when there is none of its type yet; null when the choice is unknown. A
     // model keeps the context, channels and range of the call that made it.
     CMMFilterType* GetFilter(long lTypeAndMode, CProcData& procData, long lChannels, float fFreqMin, float fFreqMax,
                              bool bLinearCutoff, long lCompatMode);

@@ -51,7 +51,7 @@ CMMFilterType* CMMFilterType::createFilter(Type eType, CProcData& procData, long
         NewFilterModelFM,        NewFilterModelFourPole,     NewFilterModelStateVariable,
         NewFilterModelCompressor
     };
-    if (eType >= kNumTypes || !kModels[eType])
+    if (eType >= kNumTypes)
         return nullptr;
     return kModels[eType]({ procData, lChannels, fFreqMin, fFreqMax, bLinearCutoff, lCompatMode });
 }

@@ -20,7 +20,7 @@ public:
     CMMFilterType(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff,
                   long lCompatMode);
 
-    // A new model that the caller owns; null for an unknown type and for one that is not built. Control threads only.
+    // A new model that the caller owns; null for an unknown type. Control threads only.
     static CMMFilterType* createFilter(Type eType, CProcData& procData, long lChannels, float fFreqMin, float fFreqMax,
                                        bool bLinearCutoff, long lCompatMode);
     // Whether a type's input wants a tiny bias, so that its recursion never reaches denormals
@@ -100,16 +100,24 @@ struct TMMFilterArgs
     long m_lCompatMode;
 };
 
-// Each model's file defines one of these; a type without one yields no filter
-#define VXDSP_FILTER_MODEL(Name) __attribute__((weak)) CMMFilterType* NewFilterModel##Name(const TMMFilterArgs& args);
-VXDSP_FILTER_MODEL(Bee)
-VXDSP_FILTER_MODEL(OTA)
-VXDSP_FILTER_MODEL(Ladder)
-VXDSP_FILTER_MODEL(MS20)
-VXDSP_FILTER_MODEL(Biquad)
-VXDSP_FILTER_MODEL(Steep) VXDSP_FILTER_MODEL(Comb) VXDSP_FILTER_MODEL(WaveShaper) VXDSP_FILTER_MODEL(QuasarWaveShaper)
-    VXDSP_FILTER_MODEL(RingMod) VXDSP_FILTER_MODEL(BandPassPair) VXDSP_FILTER_MODEL(Downsample) VXDSP_FILTER_MODEL(FM)
-        VXDSP_FILTER_MODEL(FourPole) VXDSP_FILTER_MODEL(StateVariable) VXDSP_FILTER_MODEL(Compressor)
+// Each model's file defines one of these
+#define VXDSP_FILTER_MODEL(Name) CMMFilterType* NewFilterModel##Name(const TMMFilterArgs& args)
+VXDSP_FILTER_MODEL(Bee);
+VXDSP_FILTER_MODEL(OTA);
+VXDSP_FILTER_MODEL(Ladder);
+VXDSP_FILTER_MODEL(MS20);
+VXDSP_FILTER_MODEL(Biquad);
+VXDSP_FILTER_MODEL(Steep);
+VXDSP_FILTER_MODEL(Comb);
+VXDSP_FILTER_MODEL(WaveShaper);
+VXDSP_FILTER_MODEL(QuasarWaveShaper);
+VXDSP_FILTER_MODEL(RingMod);
+VXDSP_FILTER_MODEL(BandPassPair);
+VXDSP_FILTER_MODEL(Downsample);
+VXDSP_FILTER_MODEL(FM);
+VXDSP_FILTER_MODEL(FourPole);
+VXDSP_FILTER_MODEL(StateVariable);
+VXDSP_FILTER_MODEL(Compressor);
 }
 
 #undef VXDSP_FILTER_MODEL

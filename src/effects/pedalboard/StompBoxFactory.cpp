@@ -1,9 +1,10 @@
 #include "effects/pedalboard/StompBoxFactory.h"
 #include <algorithm>
 
-#define PEDAL(iType, Name, Class, ...) __attribute__((weak)) CStompBoxBaseShell* New##Class(bool bStandAlone);
+#define PEDAL(iType, Name, Class, ...) CStompBoxBaseShell* New##Class(bool bStandAlone);
 #include "effects/pedalboard/PedalTable.inc"
 #undef PEDAL
+__attribute__((weak)) CStompBoxBaseShell* NewCStompBoxTemplate(bool bStandAlone); // null: that pedal is never made
 
 inline namespace vxdsp {
 
