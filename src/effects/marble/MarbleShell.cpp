@@ -5,7 +5,7 @@
 inline namespace vxdsp {
 
 namespace {
-// Placeholder for a future effect: it has parameters, but the sound passes unchanged
+// Only the controls are there: the sound passes unchanged
 class MarbleFX final : public CBasicFX
 {
 public:
@@ -35,7 +35,7 @@ public:
     MarbleShell() : CPlugInShell("Marble", "Marble", "Marble", 0)
     {
         SetPluginInfo(EPlugInID(322), 0, s_pUnderDevelopmentPath, nullptr);
-        m_pWhat = "still to come: the sound passes unchanged";
+        m_pWhat = "controls only: the sound passes unchanged";
     }
 
     long OnSetup() override

@@ -1,4 +1,4 @@
-// "Room Jigsaw": placeholder for a future room effect
+// "Room Jigsaw" has only controls: the sound passes unchanged
 #include "framework/PlugInShell.h"
 
 inline namespace vxdsp {
@@ -21,7 +21,7 @@ public:
     CRoomJigsawShell() : CPlugInShell("Room Jigsaw", "RmJgsw", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(237), 0, s_pUnderDevelopmentPath, nullptr);
-        m_pWhat = "still to come: the sound passes unchanged";
+        m_pWhat = "controls only: the sound passes unchanged";
     }
     long GetNumControllers() const override { return kNumParams; }
     long OnSetup() override

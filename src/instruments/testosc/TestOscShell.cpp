@@ -71,7 +71,7 @@ public:
     explicit CTestOscShell(long lSubID) : CPlugInShell("Test Oscillator", "TestOsc", nullptr, lSubID)
     {
         SetPluginInfo(EPlugInID(253), lSubID ? kHasEditor | kInstrument : long(kHasEditor), s_pUtilityPath, nullptr);
-        m_pWhat = lSubID ? "test tones and noise, played by keys" : "test tones, noise and sweeps";
+        m_pWhat = lSubID ? "endless test tones at the last key's pitch" : "test tones, noise and sweeps";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

@@ -26,7 +26,7 @@ public:
     CPultecMEQ_Shell() : CPlugInShell("Pultec MEQ-5", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(345), 0, s_pUnderDevelopmentPath, nullptr);
-        m_pWhat = "still to come: the sound passes unchanged";
+        m_pWhat = "controls only: the sound passes unchanged";
     }
 
     long GetNumControllers() const override { return kNumParams; }
