@@ -39,7 +39,6 @@ private:
 
     long long Frames(float fSeconds) const { return (long long)(fSeconds * m_fFs); }
     bool IsVoiced(TNoteFrame const& frame) const;
-    float ClampedStep() const;
 
     // Candidates
     std::vector<TStretch> FindSegments(TNoteEvaluators& candidates) const;

@@ -98,7 +98,7 @@ private:
         float m_afHz[kLanes] = {}, m_afDelay[kLanes] = {}, m_afSpread[kLanes] = {}; // frames: line, allpasses
         float m_afTone[kLanes] = {}, m_afHold[kLanes] = {}, m_afTension[kLanes] = {}, m_aafPlace[2][kLanes] = {};
         long m_alSilent[kLanes] = {};
-        int m_aiStages[kLanes] = {}, m_aiBehind[kLanes] = {};
+        int m_aiStages[kLanes] = {};
 
         TLoop m_Loop, m_LoopTo;                // the latter: at the end of the piece, if it glides
         TTap m_aaTaps[2][2], m_aaTapsTo[2][2]; // each pickup hears the string at two places of the loop

@@ -78,7 +78,6 @@ private:
     void TriggerPercussion(float fVelocity);
     void RunPercussion(float* pSound, long lFrames);
     void RenderWheels(long lFrames);
-    void Mix(long lFrames);
     void JumpToLevels();
     // MIDI
     void SetHostParam(long lParam, float fValue);

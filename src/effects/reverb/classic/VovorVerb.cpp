@@ -184,7 +184,7 @@ void CVovorVerb::ClearLoops()
 {
     for (TChannel& channel : m_vChannels) {
         TLoop& c = channel.m_Loop;
-        Forget(c, c.m_lValid = 0);
+        c.m_lValid = 0;
         c.m_fFeedback = c.m_fDamping = c.m_fLowCut = 0.0f;
     }
     CalcDelays();

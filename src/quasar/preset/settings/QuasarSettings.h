@@ -440,7 +440,6 @@ public:
 protected:
     int qualityLevel();
 
-protected:
     // The member that stores a parameter, by ParameterIndex; null: it has none of its own
     template <class T> T* storedAt(int iIndex) const { return static_cast<T*>(m_aStorage[iIndex].m_pStorage); }
 
