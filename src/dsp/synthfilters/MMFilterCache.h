@@ -35,8 +35,8 @@ struct FilterSpec
 class CMMFilterCache
 {
 public:
-    // The model for a choice, made when there is none of its type yet; null when the choice is unknown. A
-    // model keeps the context, channels and range of the call that made it.
+    // The model for a choice, made when there is none of its type yet; null when the choice is unknown. A model
+    // keeps the context, channels and range of the call that made it.
     CMMFilterType* GetFilter(long lTypeAndMode, CProcData& procData, long lChannels, float fFreqMin, float fFreqMax,
                              bool bLinearCutoff, long lCompatMode);
     // Takes ownership, and replaces the type's earlier model
