@@ -82,8 +82,12 @@ static void PrintParameters(std::vector<TParameter> vParameters)
     bool bForHosts = true, bShortened = false;
     for (const TParameter& p : vParameters) {
         if (!p.IsForHosts() && std::exchange(bForHosts, false)) {
-            std::printf("\nHosts don't show these now, but they can be set: the editor's own, what others lead, "
-                        "what needs another choice\n\n");
+            const bool bCanBeSet =
+                std::ranges::any_of(vParameters, [](auto& other) { return !other.IsForHosts() && !other.IsReadOut(); });
+            std::printf("\nHosts don't show these now%s\n\n",
+                        bCanBeSet
+                            ? ", but they can be set: the editor's own, what others lead, what needs another choice"
+                            : ", and they can't be set");
             shown.clear();
         }
         const std::string sName = (p.m_sGroup.empty() ? "" : p.m_sGroup + "/") + p.m_sName;
