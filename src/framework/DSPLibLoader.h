@@ -17,12 +17,12 @@ public:
     enum TDSPLibType : int {
         kMainHost = 1,
         kLiveHost = 8,         // the only one with loopers
-        kHostWithoutSong = 16, // has no side chains either, and so far no plug-ins
+        kHostWithoutSong = 16, // has no side chains either, and no plug-ins
         kSimpleDesktopHost = 32,
         kSimpleMobileHost = 64,
         kMainHostToo = 128,     // as kMainHost
         kLiveHostToo = 256,     // as kLiveHost
-        kMainHostWithMore = 512 // so far as kMainHost
+        kMainHostWithMore = 512 // as kMainHost: no plug-in has this bit
     };
     struct TPlugInRow
     {

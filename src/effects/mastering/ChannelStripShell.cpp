@@ -1,4 +1,4 @@
-// Two bands of a channel strip, to try it; its other knobs do nothing yet
+// Two bands of a channel strip, to try it; its other knobs do nothing
 #include "dsp/filters/BiquadChainFX.h"
 #include "effects/dynamics/SideChainLayouts.h"
 #include "framework/PlugInShell.h"

@@ -83,7 +83,7 @@ public:
         case kMaxFreq: detector.SetFrequencyRange(detector.LowestFrequency(), fValue); break;
         case kAmpThreshold: detector.SetThresholddB(fValue, fValue); break;
         case kTimeLock: detector.SetTimeLock(fValue, fValue, 1.0f); break;
-        default: break; // the others do nothing yet
+        default: break; // the others do nothing
         }
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }

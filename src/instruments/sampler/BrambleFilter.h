@@ -24,7 +24,7 @@ public:
         float m_fGainD0 = 0.0f; // milliseconds in which the position's colour fades; 0: one block
         bool m_bPickupSim = true;
         float m_fRefPUPos = 0.0f, m_fSimPUPos = 0.0f;
-        // Kept for the pickup's own corrections; nothing uses them yet
+        // Kept for the pickup's own corrections; nothing uses them
         float m_aPickup[10] = {};
     };
     struct EQParam
